@@ -1,0 +1,73 @@
+// A buffer that frees itself.
+#pragma once
+
+#include "base/Guard.h"
+#include "base/LiveBlocks.h"
+#include "base/Memory.h"
+
+#include <cstdint>
+#include <memory>
+#include <utility>
+
+struct FreeBlock {
+    void operator()(void *pBlock) const { FreeMemory(pBlock); }
+};
+
+// For what outlives the call that makes it, such as a table of a module: LastingBuffer<int> table(buffer.release()).
+template <class T> using LastingBuffer = std::unique_ptr<T[], FreeBlock>;
+
+// Owns a block of the library's allocator for the time of a call: a fault, after which no destructor runs, frees it
+// too.
+template <class T> class Buffer
+{
+  public:
+    Buffer() = default;
+    explicit Buffer(T *pBlock) : m_pBlock(pBlock) { Hang(CurrentCall()); }
+    Buffer(std::nullptr_t) {}
+    Buffer(Buffer &&other) noexcept : m_pBlock(std::exchange(other.m_pBlock, nullptr)) {}
+    Buffer &operator=(Buffer &&other) noexcept
+    {
+        std::swap(m_pBlock, other.m_pBlock);
+        return *this;
+    }
+    ~Buffer() { FreeMemory(release()); }
+
+    T *get() const { return m_pBlock; }
+    T &operator[](std::size_t i) const { return m_pBlock[i]; }
+    explicit operator bool() const { return m_pBlock != nullptr; }
+
+    // The receiver's from here on, who gives it to FreeMemory.
+    T *release()
+    {
+        if (m_pBlock)
+            Hang(0);
+        return std::exchange(m_pBlock, nullptr);
+    }
+    void reset() { *this = Buffer(); }
+
+  private:
+    void Hang(std::uint64_t unCall) const
+    {
+        if (CurrentCall() != 0)
+            HangLiveBlock(m_pBlock, unCall);
+    }
+
+    T *m_pBlock = nullptr;
+};
+
+// nCount elements, with whatever the memory held before. Empty when there is no memory or the size leaves 32 bits.
+template <class T> Buffer<T> MakeBuffer(std::uint64_t unCount, std::uint16_t unFlags = 0)
+{
+    static_assert(std::is_trivially_copyable_v<T>);
+    if (unCount > UINT32_MAX / sizeof(T))
+        return {};
+    return Buffer<T>(static_cast<T *>(AllocateMemory(nullptr, std::uint32_t(unCount * sizeof(T)), unFlags)));
+}
+
+// Rows one after the other. Negative counts are sizes gone wrong and give an empty buffer, as above.
+template <class T> Buffer<T> MakeRows(std::int64_t llRows, std::int64_t llPerRow, std::uint16_t unFlags = 0)
+{
+    if (llRows < 0 || llPerRow < 0 || llRows > UINT32_MAX || llPerRow > UINT32_MAX)
+        return {};
+    return MakeBuffer<T>(std::uint64_t(llRows) * std::uint64_t(llPerRow), unFlags);
+}

@@ -1,0 +1,64 @@
+#include "base/Guard.h"
+
+#include "base/CrashLog.h"
+#include "base/LiveBlocks.h"
+#include "base/Log.h"
+#include "base/Memory.h"
+
+#include <atomic>
+#include <string>
+
+namespace
+{
+constexpr std::uint64_t MEMORY_PAGE = 4096;
+
+// Calls are numbered upwards on each thread, from a start that no other thread has.
+std::atomic<std::uint64_t> unThreads{0};
+thread_local std::uint64_t tunLastCall __attribute__((tls_model("initial-exec"))) = 0;
+thread_local std::uint64_t tunCall __attribute__((tls_model("initial-exec"))) = 0;
+} // namespace
+
+platform::Fault RunGuarded(void (*pfnBody)(const void *), const void *pContext)
+{
+    if (tunLastCall == 0)
+        tunLastCall = ++unThreads << 40;
+    const std::uint64_t unOuter = tunCall, unThis = ++tunLastCall;
+    tunCall = unThis;
+    const platform::Fault fault = platform::RunTrapped(pfnBody, pContext);
+    tunCall = unOuter;
+    if (fault) {
+        FreeBlocksOfCalls(unThis, tunLastCall, FreeMemoryInternal);
+        LogException(fault);
+    }
+    return fault;
+}
+
+std::uint64_t CurrentCall()
+{
+    return tunCall;
+}
+
+void ReportException(const char *szExport, const char *szWhere)
+{
+    QM_LOG(LOG_API, "Exception thrown by: %s\n", szWhere);
+    const std::string line = std::string("Exception thrown by: ") + szExport + "\n";
+    AppendCrashLog(line.c_str(), std::uint32_t(line.size() + 1));
+}
+
+void ReadEveryPage(const void *pBuffer, std::uint64_t unSize)
+{
+    const volatile std::uint8_t *pBytes = static_cast<const std::uint8_t *>(pBuffer);
+    for (std::uint64_t i = 0; i < unSize; i += MEMORY_PAGE)
+        (void)pBytes[i];
+    if (unSize)
+        (void)pBytes[unSize - 1];
+}
+
+void WriteEveryPage(void *pBuffer, std::uint64_t unSize)
+{
+    volatile std::uint8_t *pBytes = static_cast<std::uint8_t *>(pBuffer);
+    for (std::uint64_t i = 0; i < unSize; i += MEMORY_PAGE)
+        pBytes[i] = pBytes[i];
+    if (unSize)
+        pBytes[unSize - 1] = pBytes[unSize - 1];
+}

@@ -1,0 +1,7 @@
+#pragma once
+
+#include <atomic>
+#include <cstdint>
+
+// How many InitializeLib have not met their TerminateLib.
+inline std::atomic<std::int32_t> nQMInitializeCount{0};

@@ -1,0 +1,155 @@
+// Each message opens its file, appends and closes it, so that the last line before a crash is in the file.
+#include "base/Log.h"
+
+#include "platform/Clock.h"
+#include "platform/Paths.h"
+
+#include <cstdarg>
+#include <cstdio>
+#include <cstring>
+#include <mutex>
+#include <vector>
+
+std::atomic<std::uint32_t> DebugLevel{0};
+
+namespace
+{
+constexpr char DEFAULT_LOG[] = "DebugLog.Log";
+constexpr std::size_t MAX_NAME_LENGTH = 49;
+constexpr std::size_t MAX_LOGS = 50;
+constexpr std::uint64_t MAX_OLD_LOG = 0x10000000; // bytes; what is larger at its first line is emptied
+
+struct LogFile {
+    char szName[MAX_NAME_LENGTH + 1];
+    std::int32_t nMessages;
+};
+
+// One lock for the table, the folder and the writing, so that the lines of two threads do not mix.
+std::mutex logMutex;
+LogFile aLogs[MAX_LOGS];
+std::size_t nLogs = 0;
+char szDebugPath[512] = "";
+
+bool Passes(std::uint32_t unMessage, std::uint32_t unDebug)
+{
+    return (unMessage & DEBUG_LEVELS) <= (unDebug & DEBUG_LEVELS) || (unMessage & unDebug & DEBUG_MARKED);
+}
+
+// Null when the table is full.
+LogFile *FindLog(const char *szName, bool *pbNew)
+{
+    for (std::size_t i = 0; i < nLogs; ++i)
+        if (std::strcmp(aLogs[i].szName, szName) == 0)
+            return &aLogs[i];
+    if (nLogs == MAX_LOGS)
+        return nullptr;
+    LogFile &log = aLogs[nLogs++];
+    std::strcpy(log.szName, szName);
+    log.nMessages = 0;
+    *pbNew = true;
+    return &log;
+}
+
+std::string Format(const char *szFormat, std::va_list arguments)
+{
+    std::va_list again;
+    va_copy(again, arguments);
+    std::string text(512, '\0');
+    const int nLength = std::vsnprintf(text.data(), text.size(), szFormat, arguments);
+    if (nLength >= int(text.size())) {
+        text.resize(std::size_t(nLength) + 1);
+        std::vsnprintf(text.data(), text.size(), szFormat, again);
+    }
+    va_end(again);
+    text.resize(nLength > 0 ? std::size_t(nLength) : 0);
+    return text;
+}
+
+std::string Format(const char *szFormat, ...) __attribute__((format(printf, 1, 2)));
+std::string Format(const char *szFormat, ...)
+{
+    std::va_list arguments;
+    va_start(arguments, szFormat);
+    std::string text = Format(szFormat, arguments);
+    va_end(arguments);
+    return text;
+}
+
+std::string StartLine()
+{
+    static constexpr const char *DAYS[] = {"Sun", "Mon", "Tue", "Wed", "Thu", "Fri", "Sat"};
+    static constexpr const char *MONTHS[] = {"Jan", "Feb", "Mar", "Apr", "May", "Jun",
+                                             "Jul", "Aug", "Sep", "Oct", "Nov", "Dec"};
+    const platform::CalendarTime t = platform::LocalTime();
+    return Format("\n%lu=> Start time:\t%s %s %2d %02d:%02d:%02d %d\n\n", (unsigned long)platform::TickCount(),
+                  DAYS[t.nWeekday], MONTHS[t.nMonth - 1], t.nDay, t.nHour, t.nMinute, t.nSecond, t.nYear);
+}
+
+std::string TimePrefix()
+{
+    const platform::CalendarTime t = platform::LocalTime();
+    return Format("%04d-%02d-%02d, %02d:%02d:%02d:%04d, %11lu => ", t.nYear, t.nMonth, t.nDay, t.nHour, t.nMinute,
+                  t.nSecond, t.nMillisecond, (unsigned long)platform::TickCount());
+}
+} // namespace
+
+std::string DebugPath()
+{
+    const std::lock_guard lock(logMutex);
+    return szDebugPath;
+}
+
+void StoreDebugPath(const std::string &folder)
+{
+    const std::lock_guard lock(logMutex);
+    if (folder.size() < sizeof szDebugPath) // cut short it would name another folder
+        std::strcpy(szDebugPath, folder.c_str());
+}
+
+void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead, const char *szFormat, ...)
+{
+    const std::uint32_t unDebug = DebugLevel;
+    if (unDebug == 0 || std::strlen(szName) > MAX_NAME_LENGTH || !Passes(unLevel, unDebug))
+        return;
+    std::va_list arguments;
+    va_start(arguments, szFormat);
+    const std::string message = szLead + Format(szFormat, arguments);
+    va_end(arguments);
+
+    const std::lock_guard lock(logMutex);
+    bool bNew = false;
+    LogFile *pLog = FindLog(*szName ? szName : DEFAULT_LOG, &bNew);
+    if (!pLog)
+        return;
+    const std::string path = platform::JoinPath(szDebugPath, pLog->szName);
+    std::string text;
+    if (bNew && platform::FileSize(path) > MAX_OLD_LOG) {
+        if (!platform::EmptyFile(path))
+            return;
+        text = "Delete the previous log data.\n";
+    }
+    if (pLog->nMessages == 0)
+        text += StartLine();
+    if (unLevel & DEBUG_MARKED)
+        text += TimePrefix();
+    text += message;
+    if (platform::AppendToFile(path, text))
+        ++pLog->nMessages;
+}
+
+void LogScope::Write(const char *szText) const
+{
+    WriteDebugLog(m_unLevel, "", "", "[%s:%d] %s %s", m_place.szFile, m_place.nLine, m_place.szFunction, szText);
+}
+
+void LogScope::WriteResult(const char *szName, long long llValue) const
+{
+    WriteDebugLog(m_unLevel, "", "", "[%s:%d] %s Out: %s=%lld\n", m_place.szFile, m_place.nLine, m_place.szFunction,
+                  szName, llValue);
+}
+
+void GetDebugTickCount(std::uint32_t *punTicks)
+{
+    if (DebugLevel != 0)
+        *punTicks = platform::TickCount();
+}

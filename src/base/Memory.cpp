@@ -1,0 +1,325 @@
+#include "base/Memory.h"
+
+#include "base/Guard.h"
+#include "base/Lifetime.h"
+#include "base/LiveBlocks.h"
+#include "base/Log.h"
+#include "base/MemoryUsage.h"
+#include "platform/Clock.h"
+#include "platform/Heap.h"
+
+#include <cstring>
+#include <mutex>
+
+namespace
+{
+struct AllocFunctions {
+    QMAllocateFunction pfnAllocate = nullptr;
+    QMFreeFunction pfnFree = nullptr;
+    QMReallocateFunction pfnReallocate = nullptr;
+    QMBlockSizeFunction pfnBlockSize = nullptr;
+
+    bool operator==(const AllocFunctions &) const = default;
+    bool IsComplete() const { return pfnAllocate && pfnFree && pfnReallocate && pfnBlockSize; }
+};
+
+constexpr int LIBRARY_HEAP = 0;
+constexpr int PARTIAL_TABLE = -1;
+constexpr int MAX_ALLOCATORS = 64;
+
+// Every allocator that a caller has installed, so that a block goes back to the one that made it. An origin of n
+// stands for entry n - 1.
+std::mutex allocatorMutex;
+AllocFunctions aAllocators[MAX_ALLOCATORS];
+std::atomic<int> nAllocators{0};
+std::atomic<int> nOriginInForce{LIBRARY_HEAP};
+
+// No caller has ever installed an allocator and nothing is logged: the way of nearly every call.
+bool IsPlain()
+{
+    return (unsigned(nOriginInForce.load(std::memory_order_relaxed)) |
+            unsigned(nAllocators.load(std::memory_order_relaxed)) | DebugLevel.load(std::memory_order_relaxed)) == 0;
+}
+
+const AllocFunctions &AllocatorOf(int nOrigin)
+{
+    return aAllocators[nOrigin - 1];
+}
+
+void *AllocateOnHeap(void *pBlock, std::uint32_t unSize, bool bZeroFilled)
+{
+    if (!pBlock)
+        return unSize ? platform::HeapAllocate(unSize, bZeroFilled) : nullptr;
+    const std::size_t nOldSize = platform::HeapBlockSize(pBlock);
+    if (nOldSize >= unSize) {
+        if (bZeroFilled)
+            std::memset(pBlock, 0, unSize);
+        return pBlock;
+    }
+    void *pMoved = platform::HeapResize(pBlock, unSize);
+    if (pMoved && bZeroFilled)
+        std::memset(static_cast<std::uint8_t *>(pMoved) + nOldSize, 0, unSize - nOldSize);
+    return pMoved;
+}
+
+void *AllocateFromCaller(const AllocFunctions &functions, void *pBlock, std::uint32_t unSize, bool bZeroFilled)
+{
+    void *pResult = pBlock;
+    if (!pBlock) {
+        QM_LOG(LOG_MEMORY, "Allocate buffer with external user provided functions.\n");
+        pResult = functions.pfnAllocate(unSize);
+    } else if (functions.pfnBlockSize(pBlock) < unSize) {
+        QM_LOG(LOG_MEMORY, "Re-allocate buffer with external user provided functions.\n");
+        pResult = functions.pfnReallocate(pBlock, unSize);
+    }
+    if (pResult && bZeroFilled)
+        std::memset(pResult, 0, unSize);
+    return pResult;
+}
+
+void FreeToOrigin(void *pBlock, int nOrigin)
+{
+    if (nOrigin == LIBRARY_HEAP) {
+        platform::HeapFree(pBlock);
+        return;
+    }
+    QM_LOG(LOG_MEMORY, "Free buffer with external user provided functions.\n");
+    platform::RunTrapped([&] { AllocatorOf(nOrigin).pfnFree(pBlock); });
+}
+
+void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nOrigin, bool bInternal)
+{
+    const bool bZeroFilled = unFlags & ZERO_FILLED;
+    void *const pOld = pBlock;
+    if (pBlock)
+        nOrigin = TakeLiveBlock(pBlock); // nobody else can free it while it moves
+    void *pResult = nullptr;
+    if (nOrigin == LIBRARY_HEAP)
+        pResult = AllocateOnHeap(pBlock, unSize, bZeroFilled);
+    else if (nOrigin > LIBRARY_HEAP) {
+        if (platform::RunTrapped(
+                [&] { pResult = AllocateFromCaller(AllocatorOf(nOrigin), pBlock, unSize, bZeroFilled); }))
+            pResult = nullptr;
+    }
+    if (pResult) {
+        // A host that frees our blocks with its own allocator leaves their entries behind.
+        while (nAllocators.load(std::memory_order_relaxed) > 0 && TakeLiveBlock(pResult) != NO_ORIGIN) {
+        }
+        AddLiveBlock(pResult, nOrigin);
+    } else if (pOld && nOrigin != NO_ORIGIN) {
+        AddLiveBlock(pOld, nOrigin); // it could not grow and stays as it was
+    }
+    if (DebugLevel.load(std::memory_order_relaxed) != 0) {
+        MemoryUsage_Add(pOld, pResult, unSize, bInternal);
+        QM_LOG(LOG_DETAIL, "Output pointer=%p\n", pResult);
+    }
+    return pResult;
+}
+
+int Free(void *pBlock)
+{
+    const int nOrigin = TakeLiveBlock(pBlock);
+    if (nOrigin == NO_ORIGIN)
+        return 0;
+    if (DebugLevel.load(std::memory_order_relaxed) != 0)
+        MemoryUsage_Remove(pBlock);
+    FreeToOrigin(pBlock, nOrigin);
+    return 0;
+}
+
+template <class Try> void *Retry(std::uint32_t unSize, Try tryOnce)
+{
+    const bool bLarge = unSize >= 4121440;
+    for (int i = bLarge ? 10 : 50; i > 0; --i) {
+        if (void *pBlock = tryOnce())
+            return pBlock;
+        QM_LOG(LOG_API, "Sleep waiting for memory allocation, MemorySize = %u.\n", unSize);
+        platform::SleepMilliseconds(bLarge ? 200 : 50);
+    }
+    return tryOnce();
+}
+
+// Null also for a size that is no block's.
+template <class T> int AllocateTable(std::uint64_t unSize, T **ppTable)
+{
+    if (unSize > UINT32_MAX)
+        return 0;
+    void *pTable = AllocateMemory(nullptr, std::uint32_t(unSize), ZERO_FILLED);
+    if (!pTable)
+        return 0;
+    *ppTable = static_cast<T *>(pTable);
+    return 1;
+}
+} // namespace
+
+void *AllocateMemory(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
+{
+    if (!pBlock && unSize && IsPlain()) {
+        if (void *pNew = platform::HeapAllocate(unSize, unFlags & ZERO_FILLED)) {
+            AddLiveBlock(pNew, LIBRARY_HEAP);
+            return pNew;
+        }
+    }
+    const int nOrigin = nOriginInForce.load(std::memory_order_relaxed);
+    if (nOrigin == PARTIAL_TABLE) {
+        QM_LOG(LOG_DETAIL, "Output pointer=%p\n", nullptr);
+        return nullptr;
+    }
+    return Allocate(pBlock, unSize, unFlags, nOrigin, false);
+}
+
+void *AllocateMemoryInternal(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
+{
+    return Allocate(pBlock, unSize, unFlags, LIBRARY_HEAP, true);
+}
+
+int32_t FreeMemory(void *pBlock)
+{
+    if (IsPlain()) {
+        if (TakeLiveBlock(pBlock) == LIBRARY_HEAP)
+            platform::HeapFree(pBlock);
+        return 0;
+    }
+    return nOriginInForce.load(std::memory_order_relaxed) == PARTIAL_TABLE ? 0 : Free(pBlock);
+}
+
+int FreeMemoryInternal(void *pBlock)
+{
+    return Free(pBlock);
+}
+
+void ReleaseCallersPage(void *pBlock)
+{
+    const int nOrigin = nOriginInForce;
+    if (OriginOfLiveBlock(pBlock) != NO_ORIGIN)
+        FreeMemory(pBlock);
+    else if (pBlock && nOrigin > LIBRARY_HEAP)
+        FreeToOrigin(pBlock, nOrigin);
+}
+
+int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree, QMReallocateFunction pfnReallocate,
+                          QMBlockSizeFunction pfnBlockSize)
+{
+    if (nQMInitializeCount > 0)
+        QM_LOG(LOG_API, "Warning!!Should be called before InitializeLib() and after TerminateLib().\n");
+    const AllocFunctions functions{pfnAllocate, pfnFree, pfnReallocate, pfnBlockSize};
+    const std::lock_guard lock(allocatorMutex);
+    if (functions == AllocFunctions()) {
+        nOriginInForce = LIBRARY_HEAP;
+        return 0;
+    }
+    int nKnown = 0;
+    while (nKnown < nAllocators && !(aAllocators[nKnown] == functions))
+        ++nKnown;
+    if (!functions.IsComplete() || nKnown == MAX_ALLOCATORS) {
+        nOriginInForce = PARTIAL_TABLE;
+        return 0;
+    }
+    if (nKnown == nAllocators) {
+        aAllocators[nKnown] = functions;
+        ++nAllocators;
+    }
+    nOriginInForce = nKnown + 1;
+    return 1;
+}
+
+std::int32_t MemoryAllocationTest(void *pBuffer, std::uint32_t unCount, std::uint32_t unSize, std::int32_t *plStatus)
+{
+    std::int32_t lResult = 0, lStatus = 0;
+    const auto test = [&] {
+        const std::uint64_t unBytes = std::uint64_t(unCount) * unSize;
+        if (pBuffer && unBytes > 0) {
+            volatile std::uint8_t *pLast = static_cast<std::uint8_t *>(pBuffer) + (unBytes - 1);
+            QM_LOG(LOG_API, "In: Testing to read from pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
+                   (unsigned long long)unBytes - 1);
+            const std::uint8_t byLast = *pLast;
+            QM_LOG(LOG_API, "In: Testing to write to pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
+                   (unsigned long long)unBytes - 1);
+            *pLast = byLast;
+        }
+        QM_LOG(LOG_API, "In: Memory allocation testing...\n");
+        void *pBlock = AllocateMemoryInternal(nullptr, 4096, 0);
+        if (!pBlock) {
+            QM_LOG(LOG_API, ": Exception!!Critical issue!!Memory Test - Failed!!\n");
+            lResult = ERR_EXCEPTION;
+            lStatus = SS_CONVERSIONFAILED;
+        }
+        FreeMemoryInternal(pBlock);
+    };
+    if ((DebugLevel & DEBUG_LEVELS) > 9) {
+        QM_LOG(LOG_API, "In\n");
+        if (Guarded(test)) {
+            ReportException("MemoryAllocationTest", "MemoryAllocationTest");
+            lResult = lResult < 0 ? lResult : ERR_EXCEPTION;
+            lStatus = lStatus < 0 ? lStatus : SS_MODULEFAILED;
+        }
+        QM_LOG(LOG_API, "Out: Memory Test - Msg=%d, Status=%d\n", lResult, lStatus);
+    }
+    if (plStatus)
+        *plStatus = lStatus;
+    return lResult;
+}
+
+void *comAllocateRetry(void *pBlock, std::uint32_t unSize)
+{
+    return Retry(unSize, [=] { return AllocateMemoryInternal(pBlock, unSize, 0); });
+}
+
+void *comAllocateRetryExt(void *, std::uint32_t unSize)
+{
+    return Retry(unSize, [=] { return AllocateMemory(nullptr, unSize, 0); });
+}
+
+int AllocateByteRows(std::uint32_t unRows, std::uint32_t unBytesPerRow, std::uint8_t ***pppRows)
+{
+    std::uint8_t **ppRows = nullptr;
+    if (!AllocateTable(std::uint64_t(unRows) * (std::uint64_t(unBytesPerRow) + sizeof *ppRows), &ppRows))
+        return 0;
+    auto *pFirst = reinterpret_cast<std::uint8_t *>(ppRows + unRows);
+    for (std::uint32_t i = 0; i < unRows; ++i)
+        ppRows[i] = pFirst + std::size_t(i) * unBytesPerRow;
+    *pppRows = ppRows;
+    return 1;
+}
+
+int AllocateIntArray(std::uint32_t unCount, std::int32_t **ppArray)
+{
+    return AllocateTable(std::uint64_t(unCount) * sizeof **ppArray, ppArray);
+}
+
+int AllocateByteArray(std::uint32_t unCount, std::uint8_t **ppArray)
+{
+    return AllocateTable(unCount, ppArray);
+}
+
+int MakeRowPointers(std::uint8_t *pBase, std::uint32_t unBufferLines, std::uint32_t unBytesPerLine,
+                    std::uint8_t ***pppRows, std::uint32_t unRows, std::uint32_t unBytesPerRow, int,
+                    std::uint32_t unFirstRow)
+{
+    std::uint8_t **ppRows = nullptr;
+    if (std::uint64_t(unRows) * unBytesPerRow > std::uint64_t(unBufferLines) * unBytesPerLine ||
+        std::uint64_t(unFirstRow) + unRows > unBufferLines ||
+        !AllocateTable(std::uint64_t(unRows) * sizeof *ppRows, &ppRows))
+        return 0;
+    for (std::uint32_t i = 0; i < unRows; ++i)
+        ppRows[i] = pBase + (std::size_t(unFirstRow) + i) * unBytesPerLine;
+    *pppRows = ppRows;
+    return 1;
+}
+
+int FreeByteRows(std::uint8_t ***pppRows)
+{
+    FreeMemory(*pppRows);
+    return 1;
+}
+
+int FreeIntArray(std::int32_t **ppArray)
+{
+    FreeMemory(*ppArray);
+    return 1;
+}
+
+int FreeRowPointers(std::uint8_t ***pppRows)
+{
+    return FreeByteRows(pppRows);
+}

@@ -1,0 +1,113 @@
+#include "platform/Paths.h"
+
+#include <algorithm>
+#include <cctype>
+#include <climits>
+#include <cstdlib>
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+namespace platform
+{
+namespace
+{
+std::string ReadLink(const char *szLink)
+{
+    char szTarget[PATH_MAX];
+    const ssize_t nLength = readlink(szLink, szTarget, sizeof szTarget);
+    return nLength > 0 ? std::string(szTarget, std::size_t(nLength)) : std::string();
+}
+
+bool Append(const std::string &path, const std::string &text, int nFlags, mode_t mode)
+{
+    const int nFile = open(NativePath(path).c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | nFlags, mode);
+    if (nFile < 0)
+        return false;
+    const ssize_t nWritten = write(nFile, text.data(), text.size());
+    close(nFile);
+    return nWritten == ssize_t(text.size());
+}
+} // namespace
+
+std::string NativePath(const std::string &path)
+{
+    const bool bDrive = path.size() >= 2 && path[1] == ':' && std::isalpha(static_cast<unsigned char>(path[0]));
+    std::string native = bDrive ? path.substr(2) : path;
+    std::replace(native.begin(), native.end(), '\\', '/');
+    return native;
+}
+
+std::string JoinPath(const std::string &folder, const std::string &name)
+{
+    std::string path = NativePath(folder);
+    if (!path.empty() && path.back() != '/')
+        path += '/';
+    return path + NativePath(name);
+}
+
+std::string LibraryPath()
+{
+    static const std::string PATH = [] {
+        Dl_info info;
+        char szFull[PATH_MAX];
+        if (dladdr(reinterpret_cast<void *>(&LibraryPath), &info) && info.dli_fname && realpath(info.dli_fname, szFull))
+            return std::string(szFull);
+        return HostProgramPath(); // linked into a program, whose name need not be a path
+    }();
+    return PATH;
+}
+
+std::string LibraryFolder()
+{
+    const std::string path = LibraryPath();
+    return path.substr(0, path.rfind('/') + 1);
+}
+
+std::string HostProgramPath()
+{
+    return ReadLink("/proc/self/exe");
+}
+
+std::string TemporaryFolder()
+{
+    const char *szFolder = std::getenv("TMPDIR");
+    return JoinPath(szFolder && *szFolder ? szFolder : "/tmp", "");
+}
+
+bool CreateFolder(const std::string &folder)
+{
+    const std::string path = JoinPath(folder, "");
+    for (std::size_t nEnd = path.find('/', 1); nEnd != std::string::npos; nEnd = path.find('/', nEnd + 1))
+        mkdir(path.substr(0, nEnd).c_str(), 0777);
+    struct stat info;
+    return stat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+std::uint64_t FileSize(const std::string &path)
+{
+    struct stat info;
+    return stat(NativePath(path).c_str(), &info) == 0 ? std::uint64_t(info.st_size) : 0;
+}
+
+bool EmptyFile(const std::string &path)
+{
+    return truncate(NativePath(path).c_str(), 0) == 0;
+}
+
+bool AppendToFile(const std::string &path, const std::string &text)
+{
+    return Append(path, text, 0, 0666);
+}
+
+bool AppendToPrivateFile(const std::string &path, const std::string &text)
+{
+    return Append(path, text, O_NOFOLLOW, 0600);
+}
+
+std::FILE *OpenFile(const std::string &path, const char *szMode)
+{
+    return std::fopen(NativePath(path).c_str(), (std::string(szMode) + "e").c_str());
+}
+} // namespace platform

@@ -1,0 +1,28 @@
+// Files and folders. Every path that the library opens goes through here: separators of both kinds come in, and a
+// drive letter is dropped, so that settings written for other systems name folders here too.
+#pragma once
+
+#include <cstdint>
+#include <cstdio>
+#include <string>
+
+namespace platform
+{
+std::string NativePath(const std::string &path);
+std::string JoinPath(const std::string &folder, const std::string &name);
+
+// Of the file that this code was loaded from, in full. First asked while the library is being loaded: a relative name
+// would mean another file once the host changes its folder.
+std::string LibraryPath();
+std::string LibraryFolder(); // the same up to and with its last separator
+std::string HostProgramPath();
+std::string TemporaryFolder(); // ends in a separator
+
+bool CreateFolder(const std::string &folder);    // with the folders above it; also true when it stands already
+std::uint64_t FileSize(const std::string &path); // 0 when there is none
+bool EmptyFile(const std::string &path);
+bool AppendToFile(const std::string &path, const std::string &text); // in one write
+// Private to the user, and never through a link that somebody put in its place.
+bool AppendToPrivateFile(const std::string &path, const std::string &text);
+std::FILE *OpenFile(const std::string &path, const char *szMode); // as fopen; not handed on to child processes
+} // namespace platform

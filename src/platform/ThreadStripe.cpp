@@ -1,0 +1,50 @@
+#include "platform/ThreadStripe.h"
+
+#include <atomic>
+#include <cstdint>
+#include <pthread.h>
+
+namespace platform
+{
+thread_local int tnThreadStripe __attribute__((tls_model("initial-exec"))) = 0; // one above the stripe, 0 not asked yet
+
+namespace
+{
+std::atomic<unsigned> unTaken{0}; // a bit for each stripe
+
+void GiveBack(void *pStripe)
+{
+    unTaken &= ~(1u << (std::uintptr_t(pStripe) - 1));
+}
+
+// A key and no thread_local object with a destructor: that would keep the library loaded while the thread lives.
+struct ExitKey {
+    pthread_key_t key;
+    const bool bMade = pthread_key_create(&key, GiveBack) == 0;
+    ~ExitKey()
+    {
+        if (bMade)
+            pthread_key_delete(key);
+    }
+};
+ExitKey exitKey;
+} // namespace
+
+int TakeThreadStripe()
+{
+    tnThreadStripe = 0;
+    if (!exitKey.bMade)
+        return -1;
+    for (int i = 0; i < THREAD_STRIPES; ++i) {
+        if (unTaken.fetch_or(1u << i) & (1u << i))
+            continue;
+        if (pthread_setspecific(exitKey.key, reinterpret_cast<void *>(std::uintptr_t(i) + 1)) != 0) {
+            unTaken &= ~(1u << i);
+            return -1;
+        }
+        tnThreadStripe = i + 1;
+        return i;
+    }
+    return -1;
+}
+} // namespace platform

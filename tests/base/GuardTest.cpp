@@ -1,0 +1,160 @@
+#include "base/Guard.h"
+
+#include "base/Buffer.h"
+#include "base/CrashLog.h"
+#include "base/Threads.h"
+#include "support/Files.h"
+
+#include <csetjmp>
+#include <csignal>
+#include <cstring>
+#include <gtest/gtest.h>
+#include <new>
+#include <stdexcept>
+#include <sys/mman.h>
+#include <thread>
+
+namespace
+{
+#define FAULTY __attribute__((noinline, no_sanitize("undefined")))
+
+volatile int nZero = 0;
+volatile int *volatile pNowhere = nullptr;
+
+FAULTY void Divide()
+{
+    nZero = 7 / nZero;
+}
+FAULTY void WriteNowhere()
+{
+    *pNowhere = 1;
+}
+FAULTY void CopyFromNowhere()
+{
+    static void *(*const volatile pfnCopy)(void *, const void *, std::size_t) = std::memcpy; // a call, not inline code
+    char aTarget[64];
+    pfnCopy(aTarget, const_cast<const int *>(pNowhere), sizeof aTarget);
+}
+void RunOutOfMemory()
+{
+    throw std::bad_alloc();
+}
+void Throw()
+{
+    throw std::runtime_error("lost");
+}
+
+constexpr struct {
+    const char *szName;
+    void (*pfnBody)();
+    std::uint32_t unCode;
+} FAULTS[] = {
+    {"division by zero", Divide, platform::FAULT_ARITHMETIC},
+    {"write", WriteNowhere, platform::FAULT_ACCESS},
+    {"inside memcpy", CopyFromNowhere, platform::FAULT_ACCESS},
+    {"no memory", RunOutOfMemory, platform::FAULT_OUT_OF_MEMORY},
+    {"exception", Throw, platform::FAULT_EXCEPTION},
+};
+
+int nHostFaults = 0;
+sigjmp_buf hostJump;
+void HostHandler(int)
+{
+    ++nHostFaults;
+    siglongjmp(hostJump, 1);
+}
+} // namespace
+
+TEST(Guard, TurnsEveryFaultIntoAnAnswerAndReportsIt)
+{
+    for (const auto &c : FAULTS) {
+        SCOPED_TRACE(c.szName);
+        const std::size_t nBefore = ReadFile(CrashLogPath()).size();
+        volatile int nReached = 0;
+        const platform::Fault fault = Guarded([&] {
+            nReached = 1;
+            c.pfnBody();
+            nReached = 2;
+        });
+        EXPECT_EQ(fault.unCode, c.unCode);
+        EXPECT_EQ(nReached, 1);
+        const std::string report = ReadFile(CrashLogPath()).substr(nBefore);
+        EXPECT_EQ(report.find("********************\nEXCEPTION OCCURS\n********************\nTime("), 0u);
+        EXPECT_NE(report.find("\nQuillmarch version: 1.4.4.0, OpenMP=1\nOS: "), std::string::npos);
+        EXPECT_EQ(report.find("Reason: Attempt to write data at address") != std::string::npos,
+                  std::strcmp(c.szName, "write") == 0);
+    }
+    EXPECT_FALSE(Guarded([] {}));
+}
+
+TEST(Guard, FreesTheBuffersOfTheFailedCallOnly)
+{
+    Buffer<int> before = MakeBuffer<int>(10);
+    int *pHandedOver = nullptr;
+    void *pLost = nullptr, *pLostDeeper = nullptr;
+    ASSERT_TRUE(Guarded([&] {
+        pHandedOver = MakeBuffer<int>(10).release();
+        const Buffer<int> lost = MakeBuffer<int>(10);
+        pLost = lost.get();
+        alignas(Buffer<int>) char aOpen[sizeof(Buffer<int>)]; // no destructor runs, as after a fault
+        Guarded([&] { pLostDeeper = (new (aOpen) Buffer<int>(MakeBuffer<int>(10)))->get(); });
+        WriteNowhere();
+    }));
+    EXPECT_NE(OriginOfLiveBlock(before.get()), NO_ORIGIN);
+    EXPECT_NE(OriginOfLiveBlock(pHandedOver), NO_ORIGIN);
+    EXPECT_EQ(OriginOfLiveBlock(pLost), NO_ORIGIN);
+    EXPECT_EQ(OriginOfLiveBlock(pLostDeeper), NO_ORIGIN);
+    FreeMemory(pHandedOver);
+}
+
+TEST(Guard, AFaultOnTheTeamEndsTheCallAndTheTeamWorksOn)
+{
+    SetTeamSize(4);
+    for (int nBadRow : {0, 50, 99}) {
+        const platform::Fault fault = Guarded([&] {
+            ForRows(100, [&](int y) {
+                if (y == nBadRow)
+                    WriteNowhere();
+            });
+        });
+        EXPECT_EQ(fault.unCode, platform::FAULT_ACCESS);
+        std::atomic<int> nRows{0};
+        ForRows(100, [&](int) { ++nRows; });
+        EXPECT_EQ(nRows, 100);
+    }
+}
+
+TEST(Guard, LeavesTheHostItsOwnFaults)
+{
+    struct sigaction host = {}, before, after;
+    host.sa_handler = HostHandler;
+    host.sa_flags = SA_NODEFER;
+    sigaction(SIGSEGV, &host, &before);
+    EXPECT_TRUE(Guarded(WriteNowhere));
+    sigaction(SIGSEGV, nullptr, &after);
+    EXPECT_EQ(after.sa_handler, HostHandler);
+
+    // Also while another thread is in a guarded call, and our handler in place.
+    platform::HoldTraps();
+    nHostFaults = 0;
+    if (sigsetjmp(hostJump, 0) == 0)
+        WriteNowhere();
+    EXPECT_EQ(nHostFaults, 1);
+    platform::ReleaseTraps();
+    sigaction(SIGSEGV, &before, nullptr);
+}
+
+TEST(Guard, FindsAShortOrReadOnlyBufferBeforeTheWork)
+{
+    constexpr std::size_t PAGE = 4096;
+    auto *pPages = static_cast<std::uint8_t *>(
+        mmap(nullptr, 3 * PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_NE(pPages, MAP_FAILED);
+    mprotect(pPages + PAGE, PAGE, PROT_READ);
+    mprotect(pPages + 2 * PAGE, PAGE, PROT_NONE);
+    EXPECT_FALSE(Guarded([&] { ReadEveryPage(pPages + 1, 2 * PAGE - 1); }));
+    EXPECT_TRUE(Guarded([&] { ReadEveryPage(pPages + 1, 2 * PAGE); }));
+    EXPECT_FALSE(Guarded([&] { WriteEveryPage(pPages, PAGE); }));
+    EXPECT_TRUE(Guarded([&] { WriteEveryPage(pPages, PAGE + 1); }));
+    munmap(pPages, 3 * PAGE);
+}
