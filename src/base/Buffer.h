@@ -10,7 +10,7 @@
 #include <utility>
 
 struct FreeBlock {
-    void operator()(void *pBlock) const { FreeMemory(pBlock); }
+    void operator()(void *pBlock) const { FreeMemoryInternal(pBlock); } // to wherever the block came from
 };
 
 // For what outlives the call that makes it, such as a table of a module: LastingBuffer<int> table(buffer.release()).
@@ -30,7 +30,7 @@ template <class T> class Buffer
         std::swap(m_pBlock, other.m_pBlock);
         return *this;
     }
-    ~Buffer() { FreeMemory(release()); }
+    ~Buffer() { FreeBlock()(release()); }
 
     T *get() const { return m_pBlock; }
     T &operator[](std::size_t i) const { return m_pBlock[i]; }

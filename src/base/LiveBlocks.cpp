@@ -2,6 +2,7 @@
 
 #include <mutex>
 #include <unordered_map>
+#include <utility>
 #include <vector>
 
 LiveBucket aLiveBuckets[1 << LIVE_BUCKET_BITS];
@@ -15,8 +16,8 @@ struct CrowdedBlock {
     std::uint64_t unCall;
 };
 
-// What finds its bucket full, or has an address above 48 bits. Made when first needed and never destroyed: blocks may
-// still be freed while the process ends.
+// What finds its bucket full, or has an address above 48 bits. Made when first needed, and without a destructor: blocks
+// are still freed while the process ends.
 std::mutex crowdMutex;
 std::unordered_map<const void *, CrowdedBlock> *pCrowd = nullptr;
 std::atomic<bool> bCrowd{false};
@@ -121,4 +122,13 @@ void FreeBlocksOfCalls(std::uint64_t unFirst, std::uint64_t unLast, int (*pfnFre
     }
     for (void *pBlock : blocks)
         pfnFree(pBlock);
+}
+
+void DropEmptyCrowd()
+{
+    const std::lock_guard lock(crowdMutex);
+    if (pCrowd && pCrowd->empty()) {
+        bCrowd = false;
+        delete std::exchange(pCrowd, nullptr);
+    }
 }

@@ -66,3 +66,6 @@ int OriginOfLiveBlock(const void *pBlock);
 // Blocks that hang on a guarded call are freed when a fault ends it. 0 takes the block off.
 void HangLiveBlock(const void *pBlock, std::uint64_t unCall);
 void FreeBlocksOfCalls(std::uint64_t unFirst, std::uint64_t unLast, int (*pfnFree)(void *));
+
+// Before the library is unloaded: the list of what the buckets did not hold is dropped when it is empty.
+void DropEmptyCrowd();

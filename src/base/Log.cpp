@@ -28,7 +28,7 @@ struct LogFile {
 std::mutex logMutex;
 LogFile aLogs[MAX_LOGS];
 std::size_t nLogs = 0;
-char szDebugPath[512] = "";
+char szDebugPath[4096] = "";
 
 bool Passes(std::uint32_t unMessage, std::uint32_t unDebug)
 {
@@ -102,7 +102,7 @@ std::string DebugPath()
 void StoreDebugPath(const std::string &folder)
 {
     const std::lock_guard lock(logMutex);
-    if (folder.size() < sizeof szDebugPath) // cut short it would name another folder
+    if (folder.size() < sizeof szDebugPath) // cut short, it would name another folder
         std::strcpy(szDebugPath, folder.c_str());
 }
 

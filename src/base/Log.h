@@ -16,7 +16,7 @@ constexpr std::uint32_t DEBUG_MARKED = 1u << 31;   // all lines of marked level 
 extern std::atomic<std::uint32_t> DebugLevel;
 
 std::string DebugPath(); // folder of the logs and debug images, with or without a separator at its end
-void StoreDebugPath(const std::string &folder);
+void StoreDebugPath(const std::string &folder); // one that is too long for the system is not taken
 
 // Level words of the log lines. Those with bit 31 get the time in front.
 constexpr std::uint32_t LOG_PLAIN = 1;
@@ -33,14 +33,17 @@ void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead
     __attribute__((format(printf, 4, 5)));
 
 // "[file:line] function " and a text of one's own. The text ends its line itself.
-#define QM_LOG(unLevel, szFormat, ...)                                                                                 \
+#define QM_LOG(unLevel, szFormat, ...) QM_LOG_AS(unLevel, __func__, szFormat __VA_OPT__(, ) __VA_ARGS__)
+
+// The same in the name of another function, for code that many share.
+#define QM_LOG_AS(unLevel, szFunction, szFormat, ...)                                                                  \
     do {                                                                                                               \
         if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
             WriteDebugLog(unLevel, "", "", "[%s:%d] %s " szFormat, __FILE_NAME__, __LINE__,                            \
-                          __func__ __VA_OPT__(, ) __VA_ARGS__);                                                        \
+                          szFunction __VA_OPT__(, ) __VA_ARGS__);                                                      \
     } while (false)
 
-// The same without the function's name, as some lines have it.
+// Without a function, as some lines have it.
 #define QM_LOG_AT(unLevel, szFormat, ...)                                                                              \
     do {                                                                                                               \
         if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \

@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 namespace
@@ -28,14 +29,16 @@ struct Counter {
     void Remove(std::uint32_t unSize) { unCurrent -= std::min(unCurrent, unSize); }
 };
 
-// Never destroyed: blocks are still freed while the process ends.
+// In the order of allocation. Made when first needed and deleted by MemoryUsage_Clear, not by a destructor: blocks are
+// still freed while the process ends.
+using UsageList = std::vector<MemoryUsage>;
 std::mutex usageMutex;
-std::vector<MemoryUsage> &usageList = *new std::vector<MemoryUsage>; // in the order of allocation
+UsageList *pUsageList = nullptr;
 Counter allBytes, internalBytes;
 
-auto Find(const void *pBlock)
+auto Find(UsageList &list, const void *pBlock)
 {
-    return std::find_if(usageList.begin(), usageList.end(), [=](const MemoryUsage &u) { return u.pPtr == pBlock; });
+    return std::find_if(list.begin(), list.end(), [=](const MemoryUsage &usage) { return usage.pPtr == pBlock; });
 }
 
 std::uint32_t Read(const std::uint32_t &unCounter)
@@ -50,9 +53,11 @@ void MemoryUsage_Add(const void *pOld, const void *pNew, std::uint32_t unSize, b
     if (!pNew || !(DebugLevel & DEBUG_ANALYSIS))
         return;
     const std::lock_guard lock(usageMutex);
-    auto entry = pOld ? Find(pOld) : usageList.end();
-    if (entry == usageList.end())
-        entry = usageList.insert(entry, {pNew, 0, 0});
+    if (!pUsageList)
+        pUsageList = new UsageList;
+    auto entry = pOld ? Find(*pUsageList, pOld) : pUsageList->end();
+    if (entry == pUsageList->end())
+        entry = pUsageList->insert(entry, {pNew, 0, 0});
     const std::uint32_t unCounted = unSize + ENTRY_SIZE;
     const std::uint32_t unGrowth = unCounted > entry->unSize ? unCounted - entry->unSize : 0;
     *entry = {pNew, entry->unSize + unGrowth, bInternal};
@@ -66,19 +71,23 @@ void MemoryUsage_Remove(const void *pBlock)
     if (!(DebugLevel & DEBUG_ANALYSIS))
         return;
     const std::lock_guard lock(usageMutex);
-    const auto entry = Find(pBlock);
-    if (entry == usageList.end())
+    if (!pUsageList)
+        return;
+    const auto entry = Find(*pUsageList, pBlock);
+    if (entry == pUsageList->end())
         return;
     allBytes.Remove(entry->unSize);
     if (entry->nIsForInternal)
         internalBytes.Remove(entry->unSize);
-    usageList.erase(entry);
+    pUsageList->erase(entry);
 }
 
 void MemoryUsage_CurrentList()
 {
     const std::lock_guard lock(usageMutex);
-    for (const MemoryUsage &usage : usageList)
+    if (!pUsageList)
+        return;
+    for (const MemoryUsage &usage : *pUsageList)
         QM_LOG(LOG_API, "In: MemoryUsage->pPtr=%p, MemoryUsage->unSize=%u, MemoryUsage->nIsForInternal=%d\n",
                usage.pPtr, usage.unSize, usage.nIsForInternal);
 }
@@ -86,7 +95,7 @@ void MemoryUsage_CurrentList()
 void MemoryUsage_Clear()
 {
     const std::lock_guard lock(usageMutex);
-    std::vector<MemoryUsage>().swap(usageList);
+    delete std::exchange(pUsageList, nullptr);
     allBytes = internalBytes = {};
 }
 

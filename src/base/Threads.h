@@ -1,9 +1,13 @@
-// The library's thread team. Every pixel loop over a whole page shares out its rows here, so that a host's own OpenMP
-// settings stay its own, and a fault on any thread of the team ends the call and not the process.
+// The library's thread team. Every pixel loop over a whole page shares out its rows here: busy threads elsewhere on the
+// machine then hold up no page, and a fault on any thread of the team ends the call and not the process.
 #pragma once
 
 int TeamSize();
 void SetTeamSize(int nThreads); // the results do not depend on it
+
+// At the start of the library: a team of all processors but one, which is left to other processes. Done once, except
+// on a machine with a single processor.
+void qmOMPSetNumThreads();
 
 // Calls pfnRows(pContext, yFrom, yTo) for bands that together are the rows 0 to nRows - 1. Inside, nothing allocates
 // or logs.

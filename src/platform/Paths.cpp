@@ -6,6 +6,7 @@
 #include <cstdlib>
 #include <dlfcn.h>
 #include <fcntl.h>
+#include <filesystem>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -45,6 +46,17 @@ std::string JoinPath(const std::string &folder, const std::string &name)
     if (!path.empty() && path.back() != '/')
         path += '/';
     return path + NativePath(name);
+}
+
+std::string PathFromWide(const wchar_t *szPath)
+{
+    // A path made of wchar_t would go through the host's locale, which may know ASCII only.
+    const std::wstring_view wide = szPath;
+    try {
+        return std::filesystem::path(std::u32string(wide.begin(), wide.end())).string();
+    } catch (const std::filesystem::filesystem_error &) {
+        return {};
+    }
 }
 
 std::string LibraryPath()
@@ -94,6 +106,28 @@ std::uint64_t FileSize(const std::string &path)
 bool EmptyFile(const std::string &path)
 {
     return truncate(NativePath(path).c_str(), 0) == 0;
+}
+
+std::optional<std::string> ReadFile(const std::string &path, std::size_t nMost)
+{
+    struct OpenedFile {
+        const int nFile;
+        ~OpenedFile() { close(nFile); }
+    };
+    const OpenedFile opened{open(NativePath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
+    struct stat info;
+    if (fstat(opened.nFile, &info) != 0 || !S_ISREG(info.st_mode))
+        return std::nullopt;
+    std::string content(std::min(nMost, std::size_t(info.st_size)), '\0');
+    std::size_t nRead = 0;
+    while (nRead < content.size()) {
+        const ssize_t nPart = read(opened.nFile, content.data() + nRead, content.size() - nRead);
+        if (nPart <= 0)
+            break;
+        nRead += std::size_t(nPart);
+    }
+    content.resize(nRead);
+    return content;
 }
 
 bool AppendToFile(const std::string &path, const std::string &text)

@@ -4,12 +4,14 @@
 
 #include <cstdint>
 #include <cstdio>
+#include <optional>
 #include <string>
 
 namespace platform
 {
 std::string NativePath(const std::string &path);
 std::string JoinPath(const std::string &folder, const std::string &name);
+std::string PathFromWide(const wchar_t *szPath); // empty when it holds what is no character
 
 // Of the file that this code was loaded from, in full. First asked while the library is being loaded: a relative name
 // would mean another file once the host changes its folder.
@@ -21,6 +23,9 @@ std::string TemporaryFolder(); // ends in a separator
 bool CreateFolder(const std::string &folder);    // with the folders above it; also true when it stands already
 std::uint64_t FileSize(const std::string &path); // 0 when there is none
 bool EmptyFile(const std::string &path);
+// The first nMost bytes of a file, or all when it has fewer. Nothing when it cannot be read or is no ordinary file: a
+// pipe could keep the caller waiting.
+std::optional<std::string> ReadFile(const std::string &path, std::size_t nMost);
 bool AppendToFile(const std::string &path, const std::string &text); // in one write
 // Private to the user, and never through a link that somebody put in its place.
 bool AppendToPrivateFile(const std::string &path, const std::string &text);

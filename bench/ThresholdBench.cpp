@@ -1,0 +1,88 @@
+// The dynamic threshold on an A4 page at 300 dpi, beside a memcpy of the page in gray.
+#include "base/Threads.h"
+#include "bilevel/lThreshold.h"
+#include "platform/FaultTrap.h"
+
+#include <algorithm>
+#include <benchmark/benchmark.h>
+#include <cstring>
+#include <random>
+#include <vector>
+
+namespace
+{
+constexpr int WIDTH = 2480, HEIGHT = 3508;
+
+// Lines of letters on paper of the given level, all a little soft and noisy, on dark backing.
+std::vector<std::uint8_t> DrawLetter(int nPaper, int nPixelBytes)
+{
+    std::mt19937 random(1);
+    std::vector<std::uint8_t> sharp(std::size_t(WIDTH) * HEIGHT, 20), page(sharp.size() * nPixelBytes);
+    const auto fill = [&](int nLeft, int nTop, int nWidth, int nHeight, int nLevel) {
+        for (int y = nTop; y < nTop + nHeight; ++y)
+            std::memset(&sharp[std::size_t(y) * WIDTH + nLeft], nLevel, std::size_t(nWidth));
+    };
+    fill(40, 40, WIDTH - 80, HEIGHT - 80, nPaper);
+    for (int y = 300; y < HEIGHT - 300; y += 60)
+        for (int x = 250; x < WIDTH - 250; x += 25) {
+            if (random() % 6 == 0) // between words
+                continue;
+            fill(x, y, 5, 32, 40);
+            fill(x, y + int(random() % 3) * 14, 17, 4, 40);
+            if (random() % 2)
+                fill(x + 12, y + 10, 5, 22, 40);
+        }
+    for (std::size_t i = WIDTH + 1; i < sharp.size() - WIDTH - 1; ++i) {
+        const int nSoft = (2 * sharp[i] + sharp[i - 1] + sharp[i + 1] + sharp[i - WIDTH] + sharp[i + WIDTH]) / 6;
+        std::fill_n(&page[i * nPixelBytes], nPixelBytes, std::uint8_t(nSoft + int(random() % 7)));
+    }
+    return page;
+}
+
+void BM_memcpy(benchmark::State &state)
+{
+    const std::vector<std::uint8_t> page = DrawLetter(225, 1);
+    std::vector<std::uint8_t> copy(page.size());
+    for (auto _ : state) {
+        std::memcpy(copy.data(), page.data(), page.size());
+        benchmark::ClobberMemory();
+    }
+}
+
+void BM_DoScanEye(benchmark::State &state)
+{
+    const int nPaper = int(state.range(0)), nPixelBytes = int(state.range(1));
+    const std::vector<std::uint8_t> page = DrawLetter(nPaper, nPixelBytes);
+    std::vector<std::uint8_t> result(std::size_t(WIDTH / 8) * HEIGHT);
+    const int nTeam = TeamSize();
+    if (state.range(2) == 1)
+        SetTeamSize(1);
+    platform::HoldTraps(); // as an export does
+    for (auto _ : state) {
+        NIDATA ni{};
+        ni.InImage.ScanMode = nPixelBytes == 1 ? GRAYIMAGE : COLORIMAGE;
+        ni.InImage.BitsPerPixel = std::uint8_t(8 * nPixelBytes);
+        ni.InImage.Channels = std::uint8_t(nPixelBytes);
+        ni.InImage.Pixel = WIDTH;
+        ni.InImage.Line = HEIGHT;
+        ni.InImage.XRes = ni.InImage.YRes = 300;
+        ni.InImage.BytesPerLine = std::uint32_t(WIDTH * nPixelBytes);
+        ni.InImage.BackgroundColor = 255;
+        ni.OutImage.OutMode = BWIMAGE;
+        ni.OutImage.BW.Sensitivity = 20;
+        std::int32_t lStatus = 0;
+        if (DoScanEye(result.data(), page.data(), &ni, HEIGHT, &lStatus, 0) != 0)
+            state.SkipWithError("no page");
+        benchmark::ClobberMemory();
+    }
+    platform::ReleaseTraps();
+    SetTeamSize(nTeam);
+}
+} // namespace
+
+BENCHMARK(BM_memcpy)->Unit(benchmark::kMicrosecond);
+BENCHMARK(BM_DoScanEye)
+    ->ArgNames({"paper", "bytes", "team"})
+    ->ArgsProduct({{225, 150}, {1, 3}, {1, 0}}) // 150: the gamma table is needed; team 0: the library's own
+    ->Unit(benchmark::kMicrosecond)
+    ->UseRealTime();

@@ -1,0 +1,20 @@
+// An image that the caller hands over in several bands, one below the other.
+#pragma once
+
+#include <cstdint>
+
+#pragma pack(push, 1)
+struct MULTIBANDIMAGE {
+    std::uint8_t *pBand;
+    std::uint32_t unLines;
+    std::uint8_t abyReserved[64];
+};
+#pragma pack(pop)
+static_assert(sizeof(MULTIBANDIMAGE) == 76);
+
+// The addresses of unLine rows from row unY on, each at pixel unX, for FreeMemoryInternal to free. Null when the bands
+// do not hold these rows, and for what is no image or no memory; the log says which.
+std::uint8_t **ConvertMULTIBANDToImage2D_Offset(std::int32_t nBands, const MULTIBANDIMAGE *pBands,
+                                                std::uint8_t byBitsPerPixel, std::uint16_t unX, std::uint16_t unY,
+                                                std::uint32_t unPixel, std::uint32_t unLine,
+                                                std::uint32_t unBytesPerLine);

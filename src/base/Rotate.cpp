@@ -1,0 +1,297 @@
+// A quarter turn takes 16 source rows at a time, from left to right: they are read in long runs, and 16 pixels land
+// side by side in a row of the destination. Pixel by pixel it would wait for memory several times as long.
+#include "base/Rotate.h"
+
+#include "base/Buffer.h"
+#include "base/Log.h"
+
+#include <algorithm>
+#include <cstddef>
+#include <cstring>
+#include <emmintrin.h>
+
+namespace
+{
+constexpr int BAND = 16; // source rows, or source rows of bits by the byte
+
+using Bytes = std::uint8_t __attribute__((vector_size(16)));
+using BitBytes = std::uint64_t __attribute__((vector_size(32)));
+
+struct Page {
+    const std::uint8_t *pPixels;
+    int nBitsPerPixel;
+    std::int64_t llWidth, llHeight, llStride;
+};
+
+// How a quarter turn runs: source column x becomes the destination row at pDst + x * nDstStep, and the source rows,
+// from pSrc on nSrcStep apart, become the pixels of that row.
+struct Turn {
+    std::uint8_t *pDst;
+    std::ptrdiff_t nDstStep;
+    const std::uint8_t *pSrc;
+    std::ptrdiff_t nSrcStep;
+};
+
+__m128i Load(const std::uint8_t *pSrc)
+{
+    return _mm_loadu_si128(reinterpret_cast<const __m128i *>(pSrc));
+}
+
+void Store(std::uint8_t *pDst, __m128i bytes)
+{
+    _mm_storeu_si128(reinterpret_cast<__m128i *>(pDst), bytes);
+}
+
+// 16 by 16 bytes. Each round puts every byte next to the one eight vectors on.
+void Transpose(__m128i (&a)[16])
+{
+    for (int nRound = 0; nRound < 4; ++nRound) {
+        __m128i b[16];
+        for (int i = 0; i < 8; ++i) {
+            b[2 * i] = _mm_unpacklo_epi8(a[i], a[i + 8]);
+            b[2 * i + 1] = _mm_unpackhi_epi8(a[i], a[i + 8]);
+        }
+        std::copy_n(b, 16, a);
+    }
+}
+
+// Four by four pixels of four bytes.
+void Transpose(__m128i (&a)[4])
+{
+    const __m128i b[] = {_mm_unpacklo_epi32(a[0], a[2]), _mm_unpackhi_epi32(a[0], a[2]), _mm_unpacklo_epi32(a[1], a[3]),
+                         _mm_unpackhi_epi32(a[1], a[3])};
+    a[0] = _mm_unpacklo_epi32(b[0], b[2]);
+    a[1] = _mm_unpackhi_epi32(b[0], b[2]);
+    a[2] = _mm_unpacklo_epi32(b[1], b[3]);
+    a[3] = _mm_unpackhi_epi32(b[1], b[3]);
+}
+
+__m128i WidenPixels(__m128i pixels) // four of three bytes
+{
+    return __m128i(__builtin_shuffle(Bytes(pixels), Bytes{0, 1, 2, 2, 3, 4, 5, 5, 6, 7, 8, 8, 9, 10, 11, 11}));
+}
+
+// Sixteen pixels, each of which is followed by a byte that goes.
+void StoreNarrowed(std::uint8_t *pDst, __m128i a, __m128i b, __m128i c, __m128i d)
+{
+    const Bytes first = {0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 16, 17, 18, 20};
+    const Bytes second = {5, 6, 8, 9, 10, 12, 13, 14, 16, 17, 18, 20, 21, 22, 24, 25};
+    const Bytes third = {10, 12, 13, 14, 16, 17, 18, 20, 21, 22, 24, 25, 26, 28, 29, 30};
+    Store(pDst, __m128i(__builtin_shuffle(Bytes(a), Bytes(b), first)));
+    Store(pDst + 16, __m128i(__builtin_shuffle(Bytes(b), Bytes(c), second)));
+    Store(pDst + 32, __m128i(__builtin_shuffle(Bytes(c), Bytes(d), third)));
+}
+
+void TurnGrayBlock(const Turn &turn)
+{
+    __m128i a[16];
+    for (int i = 0; i < 16; ++i)
+        a[i] = Load(turn.pSrc + i * turn.nSrcStep);
+    Transpose(a);
+    for (int x = 0; x < 16; ++x)
+        Store(turn.pDst + x * turn.nDstStep, a[x]);
+}
+
+template <int PIXEL> void TurnColorBlock(const Turn &turn)
+{
+    __m128i a[4][4];
+    for (int k = 0; k < 4; ++k) {
+        for (int i = 0; i < 4; ++i) {
+            a[k][i] = Load(turn.pSrc + (4 * k + i) * turn.nSrcStep);
+            if (PIXEL == 3)
+                a[k][i] = WidenPixels(a[k][i]);
+        }
+        Transpose(a[k]);
+    }
+    for (int x = 0; x < 4; ++x) {
+        std::uint8_t *pDst = turn.pDst + x * turn.nDstStep;
+        if (PIXEL == 3)
+            StoreNarrowed(pDst, a[0][x], a[1][x], a[2][x], a[3][x]);
+        else
+            for (int k = 0; k < 4; ++k)
+                Store(pDst + 16 * k, a[k][x]);
+    }
+}
+
+// Up to BAND source rows of llWidth pixels. Flattened: a function that is called would not be part of the clones.
+template <int PIXEL>
+__attribute__((flatten, target_clones("avx2", "ssse3", "default"))) void TurnRows(const Turn &turn,
+                                                                                  std::int64_t llWidth, int nRows)
+{
+    constexpr int BLOCK = PIXEL == 1 ? 16 : 4, REACH = (16 + PIXEL - 1) / PIXEL; // a load may read past its pixels
+    const auto at = [&](std::int64_t x) -> Turn {
+        return {turn.pDst + x * turn.nDstStep, turn.nDstStep, turn.pSrc + x * PIXEL, turn.nSrcStep};
+    };
+    std::int64_t x = 0;
+    if constexpr (PIXEL == 1) {
+        for (; nRows == BAND && llWidth >= BLOCK && x < llWidth; x += BLOCK)
+            TurnGrayBlock(at(std::min(x, llWidth - BLOCK))); // the last one lies partly over the one before
+    } else {
+        for (; nRows == BAND && x + REACH <= llWidth; x += BLOCK)
+            TurnColorBlock<PIXEL>(at(x));
+    }
+    for (; x < llWidth; ++x)
+        for (int i = 0; i < nRows; ++i)
+            std::memcpy(at(x).pDst + i * PIXEL, at(x).pSrc + i * turn.nSrcStep, PIXEL);
+}
+
+// Eight source rows of up to 32 bytes, from pSrc on nSrcStep apart: plane i gets the pixels at place i of every byte,
+// the one of the first row highest. The planes are nPlane apart.
+__attribute__((target_clones("avx2", "default"))) void SplitPlaces(std::uint8_t *pPlanes, std::ptrdiff_t nPlane,
+                                                                   const std::uint8_t *pSrc, std::ptrdiff_t nSrcStep,
+                                                                   std::size_t nBytes)
+{
+    BitBytes a[8] = {};
+    for (int i = 0; i < 8; ++i)
+        std::memcpy(&a[i], pSrc + i * nSrcStep, nBytes == sizeof a[i] ? sizeof a[i] : nBytes);
+    constexpr std::uint64_t LOWER[] = {0, 0x5555555555555555, 0x3333333333333333, 0, 0x0F0F0F0F0F0F0F0F};
+    for (int n = 4; n > 0; n /= 2) // squares of n by n bits change places
+        for (int i = 0; i < 8; ++i)
+            if (!(i & n)) {
+                const BitBytes swap = (a[i] ^ a[i + n] >> n) & LOWER[n];
+                a[i] ^= swap;
+                a[i + n] ^= swap << n;
+            }
+    for (int i = 0; i < 8; ++i)
+        std::memcpy(pPlanes + i * nPlane, &a[i], sizeof a[i]);
+}
+
+// Up to BAND times eight source rows of llBytes bytes, black and white.
+void TurnBitRows(const Turn &turn, std::int64_t llBytes, int nGroups)
+{
+    constexpr int BLOCK = sizeof(BitBytes);
+    std::uint8_t aaabyPlanes[8][BAND][BLOCK];
+    for (std::int64_t x = 0; x < llBytes; x += BLOCK) {
+        const std::int64_t llCount = std::min<std::int64_t>(BLOCK, llBytes - x);
+        for (int i = 0; i < nGroups; ++i)
+            SplitPlaces(aaabyPlanes[0][i], sizeof aaabyPlanes[0], turn.pSrc + 8 * i * turn.nSrcStep + x, turn.nSrcStep,
+                        std::size_t(llCount));
+        for (int i = 0; i < 8; ++i)
+            TurnRows<1>({turn.pDst + (8 * x + i) * turn.nDstStep, 8 * turn.nDstStep, aaabyPlanes[i][0], BLOCK}, llCount,
+                        nGroups);
+    }
+}
+
+Page TurnQuarter(const Page &page, std::uint8_t *pDst, bool bClockwise)
+{
+    const bool bBits = page.nBitsPerPixel == 1;
+    const int nPixel = bBits ? 1 : page.nBitsPerPixel / 8; // bytes; of black and white eight rows make one
+    const int nUnits = int(bBits ? page.llHeight / 8 : page.llHeight), nRowsPerUnit = bBits ? 8 : 1;
+    const Page turned = {pDst, page.nBitsPerPixel, std::int64_t(nUnits) * nRowsPerUnit,
+                         bBits ? 8 * page.llStride : page.llWidth, std::int64_t(nUnits) * nPixel};
+    const auto band = [&](int yFrom) -> Turn {
+        std::uint8_t *pColumn = pDst + std::ptrdiff_t(yFrom) * nPixel;
+        const std::int64_t llFirst = std::int64_t(yFrom) * nRowsPerUnit;
+        if (bClockwise)
+            return {pColumn, turned.llStride, page.pPixels + (page.llHeight - 1 - llFirst) * page.llStride,
+                    -page.llStride};
+        return {pColumn + (turned.llHeight - 1) * turned.llStride, -turned.llStride,
+                page.pPixels + llFirst * page.llStride, page.llStride};
+    };
+    const int nCount = std::min(BAND, nUnits);
+    for (int y = 0; y < nUnits; y += BAND) {
+        const Turn turn = band(std::min(y, nUnits - nCount)); // the last band lies partly over the one before
+        if (bBits)
+            TurnBitRows(turn, page.llStride, nCount);
+        else if (nPixel == 1)
+            TurnRows<1>(turn, page.llWidth, nCount);
+        else if (nPixel == 3)
+            TurnRows<3>(turn, page.llWidth, nCount);
+        else
+            TurnRows<4>(turn, page.llWidth, nCount);
+    }
+    return turned;
+}
+
+// Of one byte or of a vector of them.
+template <class T> T ReverseBits(T bits)
+{
+    bits = T(bits >> 4 | bits << 4);
+    bits = T((bits >> 2 & 0x33) | (bits & 0x33) << 2);
+    return T((bits >> 1 & 0x55) | (bits & 0x55) << 1);
+}
+
+// Whole vectors of pixels; the last pixels go one by one, as a vector reaches past its pixels. What is written there is
+// written once more. PIXEL 0 is a byte of eight pixels.
+template <int PIXEL>
+__attribute__((flatten, target_clones("avx2", "ssse3", "default"))) void
+ReverseRow(std::uint8_t *pDst, const std::uint8_t *pSrc, std::int64_t llWidth)
+{
+    constexpr int SIZE = std::max(PIXEL, 1), BLOCK = 16 / SIZE, SPARE = 16 % SIZE; // SPARE bytes make no whole pixel
+    Bytes from = {};
+    for (int i = 0; i < BLOCK * SIZE; ++i)
+        from[i] = std::uint8_t(SPARE + (BLOCK - 1 - i / SIZE) * SIZE + i % SIZE);
+    std::int64_t x = 0;
+    for (; x + BLOCK < llWidth; x += BLOCK) {
+        Bytes pixels;
+        std::memcpy(&pixels, pSrc + (llWidth - x - BLOCK) * SIZE - SPARE, sizeof pixels);
+        pixels = __builtin_shuffle(pixels, from);
+        if (PIXEL == 0)
+            pixels = ReverseBits(pixels);
+        std::memcpy(pDst + x * SIZE, &pixels, sizeof pixels);
+    }
+    for (; x < llWidth; ++x)
+        if (PIXEL == 0)
+            pDst[x] = ReverseBits(pSrc[llWidth - 1 - x]);
+        else
+            std::memcpy(pDst + x * SIZE, pSrc + (llWidth - 1 - x) * SIZE, SIZE);
+}
+
+Page TurnHalf(const Page &page, std::uint8_t *pDst)
+{
+    const bool bBits = page.nBitsPerPixel == 1;
+    for (std::int64_t y = 0; y < page.llHeight; ++y) {
+        std::uint8_t *pTo = pDst + y * page.llStride;
+        const std::uint8_t *pFrom = page.pPixels + (page.llHeight - 1 - y) * page.llStride;
+        if (bBits)
+            ReverseRow<0>(pTo, pFrom, page.llStride);
+        else if (page.nBitsPerPixel == 8)
+            ReverseRow<1>(pTo, pFrom, page.llWidth);
+        else if (page.nBitsPerPixel == 24)
+            ReverseRow<3>(pTo, pFrom, page.llWidth);
+        else
+            ReverseRow<4>(pTo, pFrom, page.llWidth);
+    }
+    return {pDst, page.nBitsPerPixel, bBits ? 8 * page.llStride : page.llWidth, page.llHeight, page.llStride};
+}
+} // namespace
+
+std::int32_t RotateImageRightAngle(std::uint8_t *pSrc, std::uint8_t **ppDst, std::uint32_t unBitsPerPixel,
+                                   std::uint32_t unWidth, std::int32_t nHeight, std::uint32_t unBytesPerLine,
+                                   std::int32_t *pnBytesPerLine, std::int32_t *pnWidth, std::int32_t *pnHeight,
+                                   std::uint32_t unAngle)
+{
+    const bool bQuarter = unAngle == ANGLE_90 || unAngle == ANGLE_270, bInPlace = *ppDst == pSrc;
+    const bool bKnown = (unAngle == 0 || unAngle == ANGLE_180 || bQuarter) &&
+                        (unBitsPerPixel == 1 || unBitsPerPixel == 8 || unBitsPerPixel == 24 || unBitsPerPixel == 32);
+    const std::int64_t llRowBytes = (std::int64_t(unBitsPerPixel) * unWidth + 7) / 8;
+    const Page page = {pSrc, int(unBitsPerPixel), unWidth, nHeight, std::max<std::int64_t>(unBytesPerLine, llRowBytes)};
+    const std::int64_t llSize = (unBitsPerPixel == 1 && bQuarter ? nHeight / 8 * 8 : nHeight) * page.llStride;
+
+    void *pBlock = nullptr;
+    if (llSize <= UINT32_MAX) // cleared where a turn does not write every byte
+        pBlock = AllocateMemory(bInPlace ? nullptr : *ppDst, std::uint32_t(llSize),
+                                bKnown && page.llStride == llRowBytes ? 0 : ZERO_FILLED);
+    if (!pBlock) {
+        QM_LOG_AT(LOG_PLAIN, "Allocate %d bytes memory fail!\n", int(llSize));
+        return SS_LOWMEMORY;
+    }
+    std::uint8_t *const pDst = static_cast<std::uint8_t *>(pBlock);
+    const Buffer<std::uint8_t> workCopy(bInPlace ? pDst : nullptr);
+    if (!bInPlace)
+        *ppDst = pDst;
+    if (!bKnown)
+        return 0;
+
+    Page turned = page;
+    if (unAngle != 0)
+        turned = bQuarter ? TurnQuarter(page, pDst, unAngle == ANGLE_270) : TurnHalf(page, pDst);
+    else if (!bInPlace)
+        std::memcpy(pDst, pSrc, std::size_t(llSize));
+    if (bInPlace && unAngle != 0)
+        std::memcpy(pSrc, pDst, std::size_t(turned.llHeight * turned.llStride));
+    *pnBytesPerLine = std::int32_t(turned.llStride);
+    *pnWidth = std::int32_t(turned.llWidth);
+    *pnHeight = std::int32_t(turned.llHeight);
+    return 0;
+}

@@ -1,0 +1,25 @@
+// What every operation of the WT toolkit answers, and how the toolkit writes into the log.
+#pragma once
+
+#include "base/Log.h"
+
+constexpr int WT_SUCCESS = 0;
+constexpr int WT_NOLINE = -1;          // no line fits: too few points, or all of them the same
+constexpr int WT_LOWMEMORY = -2;       // an allocation failed
+constexpr int WT_NOTSUPPORT = -3;      // a node list that was never initialised, an image of another bit depth
+constexpr int WT_PARAERROR = -4;       // a bad argument: a null pointer, a negative count
+constexpr int WT_NOTFOUND = -5;        // nothing to work on, or nothing found
+constexpr int WT_ZEROREFERENCE = -6;   // what everything else is measured by is 0
+constexpr int WT_BADVALUE = -11;       // an allocation mode other than 1 and 2, a value out of range, parallel lines
+constexpr int WT_BUFFERTOOSMALL = -13; // the caller's buffer
+constexpr int WT_SWITCHEDOFF = -20;    // a debug output that its caller has not asked for
+constexpr int WT_BADSEED = -24;        // the seed pixel carries the mark already, or lacks the flags looked for
+
+// A line of the toolkit and of the modules on it: the place in a line of its own, then the text, which ends its line
+// itself.
+#define WT_LOG(szFormat, ...)                                                                                          \
+    do {                                                                                                               \
+        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+            WriteDebugLog(LOG_PLAIN, "", "", "\n[%s:%d]\n " szFormat, __FILE_NAME__,                                   \
+                          __LINE__ __VA_OPT__(, ) __VA_ARGS__);                                                        \
+    } while (false)

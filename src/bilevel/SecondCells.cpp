@@ -1,0 +1,231 @@
+// The cells of the page as a map of what they are: outside the paper, bright, or print of one of a few levels.
+#include "bilevel/SecondSteps.h"
+
+#include "base/Log.h"
+#include "base/Threads.h"
+
+#include <algorithm>
+#include <cstring>
+#include <iterator>
+
+namespace
+{
+// The level of a cell is the mean of the darker pixels of its two rows.
+constexpr std::uint8_t LevelOf(std::uint8_t byUpper, std::uint8_t byLower)
+{
+    const std::uint16_t unLevel = std::uint16_t((byUpper + byLower) / 2);
+    return std::uint8_t(unLevel + (unLevel == CELL_OUTSIDE));
+}
+
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void MakeLevelRow(std::uint8_t *__restrict pCells,
+                                                                              const std::uint8_t *__restrict pUpper,
+                                                                              const std::uint8_t *__restrict pLower,
+                                                                              int nCells)
+{
+    for (int x = 0; x < nCells; ++x) {
+        const std::uint8_t byLevel =
+            LevelOf(std::min(pUpper[2 * x], pUpper[2 * x + 1]), std::min(pLower[2 * x], pLower[2 * x + 1]));
+        pCells[x] = pCells[x] == CELL_OUTSIDE ? CELL_OUTSIDE : byLevel;
+    }
+}
+
+// The area map becomes the level map. Single cells of the backing inside the paper are print.
+void MakeLevelMap(SecondPage &page)
+{
+    const int nColumns = page.hor, nRows = page.ver - 1;
+    std::uint8_t *const pMap = page.LevelMap();
+    const auto pixels = [&](int y, int x) {
+        return page.thumbnail.get() + page.ThumbnailPlace(page.nMargin + 2 * y, page.nMargin + 2 * x);
+    };
+    ForRows(nRows, [&](int y) {
+        MakeLevelRow(pMap + std::int64_t(y) * nColumns, pixels(y, 0), pixels(y, 0) + page.nThumbnailWidth, nColumns);
+    });
+
+    const int aNeighbours[] = {-1, -nColumns, 1, nColumns, -nColumns - 1, -nColumns + 1, nColumns - 1, nColumns + 1};
+    std::uint8_t *const pFirst = pMap + nColumns, *const pEnd = pMap + std::int64_t(std::max(nRows - 1, 1)) * nColumns;
+    for (std::uint8_t *pCell = pFirst; pCell < pEnd; ++pCell) {
+        pCell = static_cast<std::uint8_t *>(std::memchr(pCell, CELL_OUTSIDE, std::size_t(pEnd - pCell)));
+        if (!pCell)
+            break;
+        int nOutside = 0;
+        for (int i = 0; i < 8 && nOutside < 2; ++i) // beside a row lies the other end of the next one
+            nOutside += pCell[aNeighbours[i]] == CELL_OUTSIDE;
+        if (nOutside < 2) {
+            std::uint8_t byLevel = 0;
+            const std::uint8_t *pUpper = pixels(int((pCell - pMap) / nColumns), int((pCell - pMap) % nColumns));
+            MakeLevelRow(&byLevel, pUpper, pUpper + page.nThumbnailWidth, 1);
+            *pCell = byLevel;
+        }
+    }
+}
+
+// The levels that the print is told apart by, each with the peak below it.
+struct Levels {
+    int nLast = 0;
+    int peak[PAPER_PEAKS + 1]{};
+    int valley[PAPER_PEAKS]{};
+    bool bDarkOnly = false; // only peaks below 128 count
+
+    std::uint8_t CellOf(int nLevel) const;
+};
+
+Levels ChooseLevels(const SecondPage &page)
+{
+    const ThresholdContext &context = page.context;
+    Levels levels;
+    int nUsable = 0;
+    for (; nUsable < PAPER_PEAKS; ++nUsable) {
+        levels.peak[nUsable] = context.peak[nUsable];
+        levels.valley[nUsable] = context.valley[nUsable];
+        if (context.valley[nUsable] >= 128)
+            break;
+    }
+    const int nParting = nUsable < PAPER_PEAKS ? context.valley[9] : 0;
+    const int nCeiling = nUsable < PAPER_PEAKS ? context.valley[8] : 0;
+    levels.bDarkOnly = (nParting == 128 || nParting <= nCeiling) && levels.peak[0] >= 15 && levels.peak[0] <= 128;
+
+    int(&valley)[PAPER_PEAKS] = levels.valley;
+    valley[0] = std::max(valley[0], 15);
+    if (nUsable == 0) {
+        valley[0] = levels.peak[0] < 64 ? 127 : page.byBlack;
+        return levels;
+    }
+    // Between dark print and paper there is room for one more level.
+    const int i = int(std::find_if(levels.peak, levels.peak + nUsable, [](int n) { return n > 128; }) - levels.peak);
+    if (i > 0 && i < PAPER_PEAKS && valley[i] < 256 && valley[i - 1] < 96 && levels.peak[i] > 163) {
+        valley[std::min(i + 1, PAPER_PEAKS - 1)] = valley[i];
+        valley[i] = 116 - context.nSensitivity;
+        ++nUsable;
+    }
+    levels.nLast = std::min(nUsable, PAPER_PEAKS) - 1;
+    return levels;
+}
+
+std::uint8_t Levels::CellOf(int nLevel) const
+{
+    if (nLevel == CELL_OUTSIDE)
+        return CELL_OUTSIDE;
+    if (nLevel >= valley[nLast] || nLevel > CELL_OUTSIDE)
+        return CELL_BRIGHT;
+    if (!bDarkOnly && nLevel <= valley[0])
+        return std::uint8_t(valley[0]);
+    for (int i = bDarkOnly ? 0 : 1; i <= std::min(nLast, 4); ++i)
+        if (nLevel <= valley[i] && peak[i + 1] <= (bDarkOnly ? 127 : 254))
+            return std::uint8_t(valley[i]);
+    return CELL_BRIGHT;
+}
+
+// Cuts the backing off one end of a row, with up to two cells of its shadow on the paper. Returns the cells cut off.
+int CutEnd(const SecondPage &page, const std::uint8_t *pLevels, int nCount, int nStep, int nDarker)
+{
+    const int nBlack = page.context.peak[0], nBacking = page.byBacking;
+    int n = 0;
+    while (n < nCount && pLevels[n * nStep] == CELL_OUTSIDE)
+        ++n;
+    const auto level = [&] { return n < nCount ? pLevels[n * nStep] : 0; };
+    if (nBacking < 128 && nBlack < nBacking && nBlack < level() && level() + nDarker < nBacking) {
+        ++n;
+        if (nBlack < level() && level() < 128)
+            ++n;
+    }
+    return n;
+}
+
+// Masks are all ones or all zeros.
+using Mask = std::uint8_t;
+
+constexpr Mask IsPrint(std::uint8_t byCell)
+{
+    return Mask(-(byCell != CELL_BRIGHT));
+}
+constexpr std::uint8_t Pick(Mask mask, std::uint8_t byIfSet, std::uint8_t byElse)
+{
+    return std::uint8_t((byIfSet & mask) | (byElse & ~mask));
+}
+
+// Print on three sides of a cell encloses it when it also stands at both corners of the fourth side, or at none of
+// these but at the two others.
+constexpr Mask IsClosed(Mask sides, Mask corner1, Mask corner2, Mask other1, Mask other2)
+{
+    return Mask(sides & ((corner1 & corner2) | (other1 & other2 & ~(corner1 | corner2))));
+}
+
+// The neighbours that may fill a cell: those on the frame do not.
+struct Fillers {
+    Mask above, left, right, below;
+};
+
+// Bright cells that print does not enclose are open paper, and so is print with nothing above or beside it. An enclosed
+// cell is filled by the first neighbour, in reading order, that has print at a corner of the two.
+constexpr std::uint8_t ConnectCell(const std::uint8_t *pUp, const std::uint8_t *pCell, const std::uint8_t *pDown,
+                                   Fillers fillers)
+{
+    const Mask aboveLeft = IsPrint(pUp[-1]), above = IsPrint(pUp[0]), aboveRight = IsPrint(pUp[1]);
+    const Mask left = IsPrint(pCell[-1]), right = IsPrint(pCell[1]);
+    const Mask belowLeft = IsPrint(pDown[-1]), below = IsPrint(pDown[0]), belowRight = IsPrint(pDown[1]);
+
+    const Mask enclosed = Mask((above & left & right & below) |
+                               IsClosed(left & right & below, aboveLeft, aboveRight, belowLeft, belowRight) |
+                               IsClosed(above & left & right, belowLeft, belowRight, aboveLeft, aboveRight) |
+                               IsClosed(above & right & below, aboveLeft, belowLeft, aboveRight, belowRight) |
+                               IsClosed(above & left & below, aboveRight, belowRight, aboveLeft, belowLeft));
+    std::uint8_t byFilled = Pick(below & (left | right) & fillers.below, pDown[0], CELL_BRIGHT);
+    byFilled = Pick(right & (above | below) & fillers.right, pCell[1], byFilled);
+    byFilled = Pick(left & (above | below) & fillers.left, pCell[-1], byFilled);
+    byFilled = Pick(above & (left | right) & fillers.above, pUp[0], byFilled);
+
+    const Mask alone = Mask(~(aboveLeft | above | aboveRight | left | right));
+    return Pick(IsPrint(pCell[0]), Pick(alone, CELL_BLANK, pCell[0]), Pick(enclosed, byFilled, CELL_BLANK));
+}
+
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+ConnectRow(std::uint8_t *__restrict pDst, const std::uint8_t *__restrict pUp, const std::uint8_t *__restrict pRow,
+           const std::uint8_t *__restrict pDown, int nWidth, Fillers fillers)
+{
+    for (int x = 1; x < nWidth - 1; ++x)
+        pDst[x] = ConnectCell(pUp + x, pRow + x, pDown + x, fillers);
+}
+} // namespace
+
+void BackgroundSeparation(SecondPage &page)
+{
+    const int nColumns = page.hor, nRows = page.ver - 1;
+    std::memcpy(page.CellMap(), page.LevelMap(), std::size_t(nColumns) * std::size_t(nRows));
+    MakeLevelMap(page);
+    const Levels levels = ChooseLevels(page);
+    std::uint8_t abyCells[256];
+    for (int i = 0; i < 256; ++i)
+        abyCells[i] = levels.CellOf(i);
+
+    ForRows(nRows, [&](int y) {
+        const std::uint8_t *pLevels = page.LevelMap() + std::int64_t(y) * nColumns;
+        std::uint8_t *const pCells = page.CellMap() + std::int64_t(y) * nColumns;
+        const int nDarker = y == 0 || y == nRows - 1 ? page.context.nSensitivityHalf : 5;
+        const int nLeft = CutEnd(page, pLevels, nColumns, 1, nDarker);
+        const int nRight = CutEnd(page, pLevels + nColumns - 1, nColumns - nLeft, -1, nDarker);
+        std::memset(pCells, CELL_OUTSIDE, std::size_t(nColumns));
+        for (int x = nLeft; x < nColumns - nRight; ++x)
+            pCells[x] = abyCells[pLevels[x]];
+    });
+}
+
+void Connect2(std::uint8_t *pMap, std::uint8_t *pScratch, int nWidth, int nHeight)
+{
+    LogScope scope(LOG_PLAIN, LOG_HERE);
+    std::memset(pScratch, CELL_OUTSIDE, std::size_t(nWidth));
+    ForRows(nHeight - 2, [&](int i) {
+        const int y = i + 1, nLast = nWidth - 2;
+        const std::uint8_t *const pRow = pMap + std::int64_t(y) * nWidth, *const pUp = pRow - nWidth;
+        const std::uint8_t *const pDown = pRow + nWidth;
+        std::uint8_t *const pDst = pScratch + std::int64_t(y) * nWidth;
+        const Fillers fillers{Mask(-(y > 1)), 255, 255, Mask(-(y < nHeight - 2))};
+        ConnectRow(pDst, pUp, pRow, pDown, nWidth, fillers);
+        for (int x : {1, nLast}) // beside the frame
+            if (x >= 1 && x <= nLast)
+                pDst[x] = ConnectCell(pUp + x, pRow + x, pDown + x,
+                                      {fillers.above, Mask(-(x > 1)), Mask(-(x < nLast)), fillers.below});
+        pDst[0] = pDst[nWidth - 1] = CELL_OUTSIDE;
+    });
+    std::memcpy(pMap, pScratch, std::size_t(nWidth) * std::size_t(nHeight - 1));
+    std::memset(pMap + std::int64_t(nHeight - 1) * nWidth, CELL_OUTSIDE, std::size_t(nWidth));
+}

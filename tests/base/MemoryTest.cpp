@@ -1,0 +1,234 @@
+#include "base/Memory.h"
+
+#include "base/Buffer.h"
+#include "base/Log.h"
+#include "support/DebugLog.h"
+
+#include <algorithm>
+#include <cstdlib>
+#include <gtest/gtest.h>
+#include <malloc.h>
+#include <thread>
+#include <vector>
+
+namespace
+{
+// An allocator as a host might install it, that counts what it is asked for.
+struct HostCalls {
+    int nAllocated, nFreed, nReallocated;
+    std::size_t nLastSize;
+};
+HostCalls calls;
+
+void *HostAllocate(std::size_t nSize)
+{
+    ++calls.nAllocated;
+    calls.nLastSize = nSize;
+    return std::malloc(nSize);
+}
+void HostFree(void *pBlock)
+{
+    ++calls.nFreed;
+    std::free(pBlock);
+}
+void *HostReallocate(void *pBlock, std::size_t nSize)
+{
+    ++calls.nReallocated;
+    return std::realloc(pBlock, nSize);
+}
+std::size_t HostBlockSize(void *pBlock)
+{
+    return malloc_usable_size(pBlock);
+}
+void *FaultyAllocate(std::size_t)
+{
+    void **const volatile ppNowhere = reinterpret_cast<void **>(16);
+    return *ppNowhere;
+}
+
+class Memory : public testing::Test
+{
+  protected:
+    void SetUp() override { calls = {}; }
+    void TearDown() override { SetAllocFunctions(nullptr, nullptr, nullptr, nullptr); }
+};
+} // namespace
+
+TEST_F(Memory, KeepsGrowsAndClearsBlocks)
+{
+    auto *pBlock = static_cast<std::uint8_t *>(AllocateMemory(nullptr, 100, 0));
+    std::fill_n(pBlock, 100, 7);
+    EXPECT_EQ(AllocateMemory(pBlock, 50, 0), pBlock);
+    EXPECT_EQ(std::count(pBlock, pBlock + 100, 7), 100);
+    EXPECT_EQ(AllocateMemory(pBlock, 50, ZERO_FILLED), pBlock);
+    EXPECT_EQ(std::count(pBlock, pBlock + 50, 0), 50);
+    EXPECT_EQ(std::count(pBlock + 50, pBlock + 100, 7), 50);
+
+    auto *pLarge = static_cast<std::uint8_t *>(AllocateMemory(pBlock, 1 << 20, ZERO_FILLED));
+    EXPECT_EQ(std::count(pLarge + 50, pLarge + 100, 7), 50);
+    EXPECT_EQ(std::count(pLarge + 128, pLarge + (1 << 20), 0), (1 << 20) - 128);
+    EXPECT_EQ(FreeMemory(pLarge), 0);
+    EXPECT_EQ(AllocateMemory(nullptr, 0, 0), nullptr);
+}
+
+TEST_F(Memory, RefusesWhatIsNoLiveBlock)
+{
+    int nLocal = 0;
+    void *pFreed = AllocateMemory(nullptr, 64, 0), *pLargeFreed = AllocateMemoryInternal(nullptr, 64 << 20, 0);
+    FreeMemory(pFreed);
+    FreeMemory(pLargeFreed); // its pages are gone now
+    for (void *pWrong : {pFreed, pLargeFreed, static_cast<void *>(&nLocal), reinterpret_cast<void *>(1),
+                         reinterpret_cast<void *>(~std::uintptr_t(0))}) {
+        EXPECT_EQ(FreeMemory(pWrong), 0);
+        EXPECT_EQ(FreeMemoryInternal(pWrong), 0);
+        EXPECT_EQ(AllocateMemory(pWrong, 10, 0), nullptr);
+    }
+    EXPECT_EQ(FreeMemory(nullptr), 0);
+}
+
+TEST_F(Memory, UsesACompleteTableOfTheCallerOnly)
+{
+    EXPECT_EQ(SetAllocFunctions(HostAllocate, HostFree, nullptr, HostBlockSize), 0);
+    EXPECT_EQ(AllocateMemory(nullptr, 10, 0), nullptr);
+
+    EXPECT_EQ(SetAllocFunctions(HostAllocate, HostFree, HostReallocate, HostBlockSize), 1);
+    void *pBlock = AllocateMemory(nullptr, 1000, 0);
+    EXPECT_EQ(calls.nLastSize, 1000u);
+    pBlock = AllocateMemory(pBlock, 100000, 0);
+    EXPECT_EQ(calls.nReallocated, 1);
+    FreeMemoryInternal(AllocateMemoryInternal(nullptr, 10, 0)); // never from the caller
+    FreeMemory(nullptr);
+    EXPECT_EQ(calls.nAllocated, 1);
+    EXPECT_EQ(calls.nFreed, 0);
+    FreeMemory(pBlock);
+    FreeMemory(pBlock);
+    EXPECT_EQ(calls.nFreed, 1);
+
+    EXPECT_EQ(SetAllocFunctions(FaultyAllocate, HostFree, HostReallocate, HostBlockSize), 1);
+    EXPECT_EQ(AllocateMemory(nullptr, 10, 0), nullptr);
+}
+
+TEST_F(Memory, GivesEachBlockBackToWhatMadeIt)
+{
+    void *pOfHeap = AllocateMemory(nullptr, 100, 0);
+    SetAllocFunctions(HostAllocate, HostFree, HostReallocate, HostBlockSize);
+    void *pOfHost = AllocateMemory(nullptr, 100, 0);
+    FreeMemory(pOfHeap);
+    EXPECT_EQ(calls.nFreed, 0);
+    SetAllocFunctions(nullptr, nullptr, nullptr, nullptr);
+    FreeMemory(pOfHost);
+    EXPECT_EQ(calls.nFreed, 1);
+}
+
+TEST_F(Memory, GivesBackACallersPageOnlyWhereItMayBeFreed)
+{
+    std::vector<std::uint8_t> page(100);
+    ReleaseCallersPage(page.data()); // a plain buffer stays the caller's
+    void *pOurs = AllocateMemory(nullptr, 100, 0);
+    ReleaseCallersPage(pOurs);
+    EXPECT_EQ(AllocateMemory(pOurs, 10, 0), nullptr);
+    SetAllocFunctions(HostAllocate, HostFree, HostReallocate, HostBlockSize);
+    ReleaseCallersPage(HostAllocate(100));
+    EXPECT_EQ(calls.nFreed, 1);
+}
+
+TEST_F(Memory, ServesManyThreadsAndManyBlocks)
+{
+    std::vector<std::thread> threads;
+    std::vector<void *> passedOn(12);
+    for (int i = 0; i < 12; ++i) // more threads than have a column of their own
+        threads.emplace_back([&passedOn, i] {
+            std::vector<std::uint32_t *> blocks(8000); // more blocks than the buckets hold
+            for (std::size_t n = 0; n < blocks.size(); ++n) {
+                blocks[n] = static_cast<std::uint32_t *>(AllocateMemory(nullptr, 16, 0));
+                *blocks[n] = std::uint32_t(n);
+            }
+            passedOn[std::size_t(i)] = blocks.back();
+            blocks.pop_back();
+            for (std::size_t n = 0; n < blocks.size(); ++n) {
+                ASSERT_EQ(*blocks[n], n);
+                FreeMemory(blocks[n]);
+            }
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+    for (void *pBlock : passedOn) {
+        EXPECT_NE(OriginOfLiveBlock(pBlock), NO_ORIGIN);
+        FreeMemory(pBlock);
+        EXPECT_EQ(OriginOfLiveBlock(pBlock), NO_ORIGIN);
+    }
+}
+
+TEST_F(Memory, CountsWhatIsInUse)
+{
+    const DebugLog log(DEBUG_ANALYSIS | 3);
+    MemoryUsage_Clear();
+    void *pBlock = AllocateMemory(nullptr, 100, 0);
+    EXPECT_EQ(GetMemoryUsage(), 124u);
+    pBlock = AllocateMemory(pBlock, 50, 0);
+    EXPECT_EQ(GetMemoryUsage(), 124u);
+    pBlock = AllocateMemory(pBlock, 1000, 0);
+    EXPECT_EQ(GetMemoryUsage(), 1024u);
+    void *pInternal = AllocateMemoryInternal(nullptr, 76, 0);
+    EXPECT_EQ(GetInternalMemoryUsage(), 100u);
+    MemoryUsage_CurrentList();
+    EXPECT_NE(log.Text().find("MemoryUsage->unSize=1024, MemoryUsage->nIsForInternal=0"), std::string::npos);
+    FreeMemory(pBlock);
+    FreeMemoryInternal(pInternal);
+    EXPECT_EQ(GetMemoryUsage(), 0u);
+    EXPECT_EQ(GetPeakMemoryUsage(), 1124u);
+    EXPECT_EQ(GetPeakInternalMemoryUsage(), 100u);
+    MemoryUsage_Clear();
+}
+
+TEST_F(Memory, ProbesTheCallersBufferAtHighDebugLevels)
+{
+    std::uint8_t aBuffer[10] = {1, 2, 3};
+    std::int32_t lStatus = 1;
+    {
+        const DebugLog log(9);
+        EXPECT_EQ(MemoryAllocationTest(nullptr, 1, 100, &lStatus), 0);
+        EXPECT_EQ(lStatus, 0);
+        EXPECT_EQ(log.Text(), "");
+    }
+    const DebugLog log(10);
+    EXPECT_EQ(MemoryAllocationTest(aBuffer, 1, sizeof aBuffer, &lStatus), 0);
+    EXPECT_EQ(MemoryAllocationTest(reinterpret_cast<void *>(16), 1, 100, &lStatus), ERR_EXCEPTION);
+    EXPECT_EQ(lStatus, SS_MODULEFAILED);
+    EXPECT_EQ(MemoryAllocationTest(nullptr, 0, 0, nullptr), 0);
+}
+
+TEST_F(Memory, TriesAgainWhileMemoryIsShort)
+{
+    // The host's allocator has nothing for the first two tries.
+    static int nTries;
+    nTries = 0;
+    SetAllocFunctions([](std::size_t nSize) { return ++nTries < 3 ? nullptr : HostAllocate(nSize); }, HostFree,
+                      HostReallocate, HostBlockSize);
+    void *pBlock = comAllocateRetryExt(nullptr, 100);
+    EXPECT_NE(pBlock, nullptr);
+    EXPECT_EQ(nTries, 3);
+    FreeMemory(pBlock);
+
+    const DebugLog log(1);
+    nTries = -1000;
+    EXPECT_EQ(comAllocateRetryExt(nullptr, 4121440), nullptr);
+    EXPECT_EQ(nTries, -1000 + 11);
+}
+
+TEST_F(Memory, MakesTablesOfRows)
+{
+    std::uint8_t aPage[10][100], **ppRows = nullptr;
+    EXPECT_EQ(MakeRowPointers(aPage[0], 9, 100, &ppRows, 10, 100, 0, 0), 0);
+    EXPECT_EQ(MakeRowPointers(aPage[0], 10, 100, &ppRows, 9, 100, 0, 2), 0); // would leave the buffer
+    ASSERT_EQ(MakeRowPointers(aPage[0], 10, 100, &ppRows, 8, 100, 0, 2), 1);
+    EXPECT_EQ(ppRows[0], aPage[2]);
+    EXPECT_EQ(ppRows[7], aPage[9]);
+    EXPECT_EQ(FreeRowPointers(&ppRows), 1);
+
+    ASSERT_EQ(AllocateByteRows(3, 5, &ppRows), 1);
+    EXPECT_EQ(ppRows[2] - ppRows[0], 10);
+    EXPECT_EQ(ppRows[2][4], 0);
+    FreeByteRows(&ppRows);
+    EXPECT_EQ(AllocateByteRows(70000, 70000, &ppRows), 0); // more than a block can have
+}

@@ -1,0 +1,172 @@
+// The library as a host program meets it: a file that is loaded, used through its header and unloaded.
+#include "Quillmarch.h"
+#include "support/Files.h"
+
+#include <algorithm>
+#include <csignal>
+#include <cstdio>
+#include <dlfcn.h>
+#include <gtest/gtest.h>
+#include <regex>
+#include <set>
+#include <thread>
+#include <vector>
+
+namespace
+{
+class Library
+{
+  public:
+    Library() : m_pLibrary(dlopen(LIBRARY_FILE, RTLD_NOW | RTLD_LOCAL)) { EXPECT_NE(m_pLibrary, nullptr) << dlerror(); }
+    Library(const Library &) = delete;
+    ~Library() { dlclose(m_pLibrary); }
+
+    template <class Function> Function Get(const char *szName) const
+    {
+        const auto pfn = reinterpret_cast<Function>(dlsym(m_pLibrary, szName));
+        EXPECT_NE(pfn, nullptr) << szName;
+        return pfn;
+    }
+    static bool IsLoaded()
+    {
+        void *pLibrary = dlopen(LIBRARY_FILE, RTLD_NOW | RTLD_NOLOAD);
+        if (pLibrary)
+            dlclose(pLibrary);
+        return pLibrary != nullptr;
+    }
+
+  private:
+    void *m_pLibrary;
+};
+// By type alone: the function itself is only in the library, and the linker must not look for it.
+#define FUNCTION(library, name) (library).Get<decltype(&name)>(#name)
+
+struct Page {
+    std::vector<std::uint8_t> pixels, result;
+    NIDATA ni = {};
+
+    Page(std::uint32_t unWidth, std::uint32_t unHeight)
+        : pixels(std::size_t(unWidth) * unHeight, 230), result(std::size_t(unWidth / 8) * unHeight)
+    {
+        for (std::size_t i = 0; i < pixels.size(); i += 97)
+            pixels[i] = 20;
+        ni.InImage.ScanMode = GRAYIMAGE;
+        ni.InImage.Channels = 1;
+        ni.InImage.BitsPerPixel = 8;
+        ni.InImage.Pixel = ni.InImage.BytesPerLine = unWidth;
+        ni.InImage.Line = unHeight;
+        ni.InImage.XRes = ni.InImage.YRes = 200;
+        ni.OutImage.OutMode = BWIMAGE;
+        ni.OutImage.BW.Mode = BWMODE_DYNAMIC;
+    }
+};
+
+void ExpectPageWorks(const Library &library)
+{
+    Page page(800, 600);
+    std::uint8_t *pResult = page.result.data();
+    std::int32_t lStatus = 1;
+    page.ni.OutImage.BW.Compression = BWCOMPRESSION_G4TIFF;
+    EXPECT_EQ(FUNCTION(library, lThreshold)(page.pixels.data(), &pResult, &page.ni, nullptr, &lStatus), 0);
+    EXPECT_EQ(lStatus, 0);
+    ASSERT_NE(pResult, page.result.data());
+    EXPECT_EQ(pResult[0], 'I');
+    EXPECT_EQ(FUNCTION(library, FreeMemory)(pResult), 0);
+}
+
+int nHostFaults = 0;
+void HostHandler(int)
+{
+    std::_Exit(++nHostFaults == 1 ? 42 : 1);
+}
+
+std::string OutputOf(const std::string &command)
+{
+    std::string output;
+    std::FILE *pPipe = popen(command.c_str(), "r");
+    char aPart[4096];
+    for (std::size_t n; (n = std::fread(aPart, 1, sizeof aPart, pPipe)) > 0;)
+        output.append(aPart, n);
+    return pclose(pPipe) == 0 ? output : "";
+}
+} // namespace
+
+TEST(Host, FindsWhatTheHeaderDeclaresAndNothingElse)
+{
+    const auto collect = [](const std::string &text, const char *szPattern) {
+        std::set<std::string> names;
+        const std::regex pattern(szPattern);
+        for (std::sregex_iterator i(text.begin(), text.end(), pattern), end; i != end; ++i)
+            names.insert((*i)[1]);
+        return names;
+    };
+    const std::set<std::string> declared = collect(ReadFile(HEADER_FILE), "\nQM_API [^(;]*?\\b(\\w+)\\(");
+    EXPECT_GT(declared.size(), 10u);
+    EXPECT_EQ(collect(OutputOf("nm -D --defined-only " LIBRARY_FILE), " [A-Za-z] (\\w+)\n"), declared);
+}
+
+TEST(Host, LoadsUsesAndUnloadsAgainAndAgain)
+{
+    for (int i = 0; i < 5; ++i) {
+        {
+            const Library library;
+            std::uint32_t unResult = 1;
+            char szVersion[8];
+            EXPECT_EQ(FUNCTION(library, InitializeLib)(nullptr), 0);
+            EXPECT_EQ(FUNCTION(library, InitializeLibEx)("", &unResult), 0);
+            EXPECT_EQ(unResult, 0u);
+            EXPECT_EQ(FUNCTION(library, GetQuillmarchVersion)(sizeof szVersion, szVersion), 7);
+            EXPECT_STREQ(szVersion, "1.4.4.0");
+            ExpectPageWorks(library);
+            FUNCTION(library, TerminateLib)();
+            if (i % 2 == 0) // a host may also forget one
+                FUNCTION(library, TerminateLib)();
+        }
+        EXPECT_FALSE(Library::IsLoaded()); // while the thread team still sleeps
+    }
+}
+
+TEST(Host, StartsAndWorksOnManyThreads)
+{
+    const Library library;
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 8; ++i)
+        threads.emplace_back([&] {
+            FUNCTION(library, InitializeLib)(nullptr);
+            ExpectPageWorks(library);
+            FUNCTION(library, TerminateLib)();
+        });
+    for (std::thread &thread : threads)
+        thread.join();
+}
+
+TEST(HostDeathTest, KeepsItsOwnFaultHandler)
+{
+    // Its own faults are its own, also while the library is started.
+    EXPECT_EXIT(
+        {
+            std::signal(SIGSEGV, HostHandler);
+            const Library library;
+            FUNCTION(library, InitializeLib)(nullptr);
+            ExpectPageWorks(library);
+            std::raise(SIGSEGV);
+        },
+        testing::ExitedWithCode(42), "");
+}
+
+TEST(HostDeathTest, EndsWhileTheLibraryIsStartedAndLogs)
+{
+    const TestFolder folder;
+    EXPECT_EXIT(
+        {
+            static const Library library; // closed by a destructor, after main
+            FUNCTION(library, SetDebugMode)(0xE0000003, folder.Path().c_str());
+            FUNCTION(library, InitializeLib)(nullptr);
+            ExpectPageWorks(library);
+            std::exit(0);
+        },
+        testing::ExitedWithCode(0), "");
+    const std::string log = ReadFile(folder.File("DebugLog.Log"));
+    EXPECT_NE(log.find("Warning!!Calling in the wrong order, nQMInitializeCount=1"), std::string::npos);
+    EXPECT_NE(log.find("Maximum memory usage"), std::string::npos);
+}
