@@ -1,8 +1,8 @@
-// Conversions, packing and turns of an A4 page at 300 dpi on one thread, beside a memcpy of the same bytes.
+// Conversions, packing, turns and resampling of an A4 page at 300 dpi, beside a memcpy of the same bytes.
 #include "base/Memory.h"
 #include "base/PixelFormats.h"
+#include "base/Resample.h"
 #include "base/Rotate.h"
-#include "base/Threads.h"
 
 #include <benchmark/benchmark.h>
 #include <cstring>
@@ -25,7 +25,6 @@ Page MakePage(int nBitsPerPixel)
 
 template <class Convert> void Run(benchmark::State &state, int nBitsPerPixel, Convert convert)
 {
-    SetTeamSize(1);
     Page src = MakePage(nBitsPerPixel), dst(std::size_t(WIDTH) * HEIGHT * 4);
     for (auto _ : state) {
         std::uint8_t *pDst = dst.data();
@@ -81,6 +80,15 @@ void BM_Rotate(benchmark::State &state)
     });
     FreeMemory(pDst);
 }
+
+void BM_ScaleTo200Dpi(benchmark::State &state)
+{
+    const int nBits = int(state.range(0)), nWidth = WIDTH * 2 / 3, nHeight = HEIGHT * 2 / 3;
+    Run(state, nBits, [=](std::uint8_t *pSrc, std::uint8_t *pDst) {
+        QMScaling(pSrc, WIDTH, HEIGHT, WIDTH * nBits / 8, COLORIMAGE, &pDst, nWidth, nHeight, nWidth * nBits / 8,
+                  COLORIMAGE, nBits, SCALE_LINEAR);
+    });
+}
 } // namespace
 
 BENCHMARK(BM_memcpy)->Arg(1)->Arg(8)->Arg(24)->Arg(32)->Unit(benchmark::kMicrosecond);
@@ -94,3 +102,4 @@ BENCHMARK_CAPTURE(BM_Converter, RGBX2RGB, 32, RGBX2RGB)->Unit(benchmark::kMicros
 BENCHMARK_CAPTURE(BM_Converter, RGB2RGBX, 24, RGB2RGBX)->Unit(benchmark::kMicrosecond);
 BENCHMARK_CAPTURE(BM_Converter, RGBX2XRGB, 32, RGBX2XRGB)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Rotate)->ArgsProduct({{1, 8, 24, 32}, {ANGLE_90, ANGLE_180, ANGLE_270}})->Unit(benchmark::kMicrosecond);
+BENCHMARK(BM_ScaleTo200Dpi)->Arg(8)->Arg(24)->Unit(benchmark::kMicrosecond);

@@ -247,7 +247,7 @@ std::int32_t Color2Gray(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA *pN
             ConvertPixels(pDst, 1, pSrc, 3, unPixels, [=](std::uint8_t *pTo, const std::uint8_t *pFrom, int nPixels) {
                 PickFirstOfThree(pTo, pFrom + ChannelOfFilter(byFilter), nPixels);
             });
-        if (pDst) {
+        if (pDst || !bGray) {
             pNi->OutImage.ImageWidth = unWidth;
             pNi->OutImage.ImageHeight = unHeight;
         }
@@ -257,11 +257,14 @@ std::int32_t Color2Gray(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA *pN
 
 void BuildLevelTable(std::uint8_t *pTable, std::uint8_t byHighlight, std::uint8_t byShadow)
 {
-    for (int i = 0; i < 256; ++i)
-        pTable[i] = i < byShadow ? 0
-                    : i < byHighlight && byShadow < byHighlight
-                        ? std::uint8_t(255 * (i - byShadow) / (byHighlight - byShadow))
-                        : 255;
+    for (int i = 0; i < 256; ++i) {
+        if (i < byShadow)
+            pTable[i] = 0;
+        else if (i < byHighlight)
+            pTable[i] = std::uint8_t(255 * (i - byShadow) / (byHighlight - byShadow));
+        else
+            pTable[i] = 255;
+    }
 }
 
 std::int32_t RGB2Gray(std::uint8_t *pSrc, std::uint32_t unWidth, std::uint32_t unHeight, std::uint8_t **ppDst)

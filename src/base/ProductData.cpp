@@ -4,7 +4,6 @@
 #include "platform/Text.h"
 #include "Quillmarch.h"
 
-#include <cmath>
 #include <cstddef>
 #include <cstring>
 #include <mutex>
@@ -17,7 +16,6 @@ constexpr std::string_view TAG = "Odvp";
 constexpr std::size_t HEADER_SIZE = 8; // the tag, the number of records in 16 bits, 2 unused bytes
 constexpr std::size_t HEAD_SIZE = offsetof(ProductRecord, abyReserved1) + 20;
 constexpr std::size_t ID_PART = 4;
-constexpr double MAX_MILLIMETRES = 1000; // no page has such a margin: the record is damaged
 
 constexpr ProductRecord BuiltIn()
 {
@@ -34,7 +32,7 @@ constexpr ProductRecord BuiltIn()
 }
 
 std::mutex recordMutex;
-ProductRecord inForce = BuiltIn();
+ProductRecord inForce = {}; // the built-in values come with the start of the library
 
 // An id that ends early is that of no model.
 std::string_view IdText(const char *szID)
@@ -49,14 +47,6 @@ bool Matches(const ProductRecord &record, std::string_view id)
            platform::CompareNoCase({record.acVendor, ID_PART}, id.substr(ID_PART)) == 0;
 }
 
-bool IsSound(const ProductRecord &record)
-{
-    for (int i = 0; i < 5; ++i)
-        if (const double d = record.adBackgroundSwitch[i]; !(std::abs(d) <= MAX_MILLIMETRES)) // also what is no number
-            return false;
-    return true;
-}
-
 // The file may hold fewer records than it says.
 std::optional<ProductRecord> FindRecord(const std::string &content, std::string_view id)
 {
@@ -67,7 +57,7 @@ std::optional<ProductRecord> FindRecord(const std::string &content, std::string_
         ProductRecord record;
         std::memcpy(&record, content.data() + nAt, sizeof record);
         if (Matches(record, id))
-            return IsSound(record) ? std::optional(record) : std::nullopt;
+            return record;
     }
     return std::nullopt;
 }

@@ -25,7 +25,7 @@ ProductRecord ProductData(); // the values in force
 
 // Selector 0 loads the record of a model: szID holds the product id, then the vendor id, four hexadecimal digits each;
 // szFile is null for the file in the library's folder. 0 when it is loaded or nothing was to be loaded, ERR_BADVALUE
-// without a sound record of the model, ERR_ENGINE without a product data file. Built-in values are in force unless one
+// without a record of the model, ERR_ENGINE without a product data file. Built-in values are in force unless one
 // is loaded.
 // The other selectors write one value each and return 0: 1 to 6, 8 and 40 a std::uint32_t, 41 a std::uint8_t, 35 to 39
 // a double; 34 a std::uint32_t that says whether the record loaded is that of szID.

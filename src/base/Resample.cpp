@@ -110,7 +110,8 @@ void ScaleRows(const Page &src, const Place *pColumns, std::int32_t *pnRow, std:
 bool ScalePage(const Page &src, std::uint8_t *pDst, int nWidth, int nHeight, int nBytesPerLine, int nPixel, int nMethod)
 {
     const Buffer<Place> columns = MakeRows<Place>(1, nWidth);
-    const Buffer<std::int32_t> row = MakeRows<std::int32_t>(1, src.RowBytes() + 4); // the last pixel is read as four
+    // Four more, as the last pixel is read like one of four bytes.
+    const Buffer<std::int32_t> row = MakeRows<std::int32_t>(1, src.RowBytes() + 4, ZERO_FILLED);
     if (!columns || !row)
         return false;
     for (int x = 0; x < nWidth; ++x) {

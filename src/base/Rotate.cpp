@@ -141,9 +141,15 @@ __attribute__((target_clones("avx2", "default"))) void SplitPlaces(std::uint8_t 
                                                                    const std::uint8_t *pSrc, std::ptrdiff_t nSrcStep,
                                                                    std::size_t nBytes)
 {
-    BitBytes a[8] = {};
-    for (int i = 0; i < 8; ++i)
-        std::memcpy(&a[i], pSrc + i * nSrcStep, nBytes == sizeof a[i] ? sizeof a[i] : nBytes);
+    BitBytes a[8];
+    for (int i = 0; i < 8; ++i) {
+        BitBytes row = {};
+        if (nBytes == sizeof row) // a size that the compiler knows is one load
+            std::memcpy(&row, pSrc + i * nSrcStep, sizeof row);
+        else
+            std::memcpy(&row, pSrc + i * nSrcStep, nBytes);
+        a[i] = row;
+    }
     constexpr std::uint64_t LOWER[] = {0, 0x5555555555555555, 0x3333333333333333, 0, 0x0F0F0F0F0F0F0F0F};
     for (int n = 4; n > 0; n /= 2) // squares of n by n bits change places
         for (int i = 0; i < 8; ++i)
@@ -152,23 +158,26 @@ __attribute__((target_clones("avx2", "default"))) void SplitPlaces(std::uint8_t 
                 a[i] ^= swap;
                 a[i + n] ^= swap << n;
             }
-    for (int i = 0; i < 8; ++i)
-        std::memcpy(pPlanes + i * nPlane, &a[i], sizeof a[i]);
+    for (int i = 0; i < 8; ++i) {
+        const BitBytes plane = a[i];
+        std::memcpy(pPlanes + i * nPlane, &plane, sizeof plane);
+    }
 }
 
 // Up to BAND times eight source rows of llBytes bytes, black and white.
 void TurnBitRows(const Turn &turn, std::int64_t llBytes, int nGroups)
 {
-    constexpr int BLOCK = sizeof(BitBytes);
-    std::uint8_t aaabyPlanes[8][BAND][BLOCK];
-    for (std::int64_t x = 0; x < llBytes; x += BLOCK) {
-        const std::int64_t llCount = std::min<std::int64_t>(BLOCK, llBytes - x);
+    std::uint8_t aaabyPlanes[8][BAND][sizeof(BitBytes)];
+    const std::int64_t llCount = std::min<std::int64_t>(sizeof(BitBytes), llBytes);
+    for (std::int64_t x = 0; x < llBytes; x += llCount) {
+        x = std::min(x, llBytes - llCount); // the last block lies partly over the one before
         for (int i = 0; i < nGroups; ++i)
             SplitPlaces(aaabyPlanes[0][i], sizeof aaabyPlanes[0], turn.pSrc + 8 * i * turn.nSrcStep + x, turn.nSrcStep,
                         std::size_t(llCount));
         for (int i = 0; i < 8; ++i)
-            TurnRows<1>({turn.pDst + (8 * x + i) * turn.nDstStep, 8 * turn.nDstStep, aaabyPlanes[i][0], BLOCK}, llCount,
-                        nGroups);
+            TurnRows<1>(
+                {turn.pDst + (8 * x + i) * turn.nDstStep, 8 * turn.nDstStep, aaabyPlanes[i][0], sizeof(BitBytes)},
+                llCount, nGroups);
     }
 }
 
@@ -203,13 +212,7 @@ Page TurnQuarter(const Page &page, std::uint8_t *pDst, bool bClockwise)
     return turned;
 }
 
-// Of one byte or of a vector of them.
-template <class T> T ReverseBits(T bits)
-{
-    bits = T(bits >> 4 | bits << 4);
-    bits = T((bits >> 2 & 0x33) | (bits & 0x33) << 2);
-    return T((bits >> 1 & 0x55) | (bits & 0x55) << 1);
-}
+constexpr Bytes TURNED = {0, 8, 4, 12, 2, 10, 6, 14, 1, 9, 5, 13, 3, 11, 7, 15}; // four bits from the other end
 
 // Whole vectors of pixels; the last pixels go one by one, as a vector reaches past its pixels. What is written there is
 // written once more. PIXEL 0 is a byte of eight pixels.
@@ -227,12 +230,12 @@ ReverseRow(std::uint8_t *pDst, const std::uint8_t *pSrc, std::int64_t llWidth)
         std::memcpy(&pixels, pSrc + (llWidth - x - BLOCK) * SIZE - SPARE, sizeof pixels);
         pixels = __builtin_shuffle(pixels, from);
         if (PIXEL == 0)
-            pixels = ReverseBits(pixels);
+            pixels = __builtin_shuffle(TURNED, pixels & 15) << 4 | __builtin_shuffle(TURNED, pixels >> 4);
         std::memcpy(pDst + x * SIZE, &pixels, sizeof pixels);
     }
     for (; x < llWidth; ++x)
         if (PIXEL == 0)
-            pDst[x] = ReverseBits(pSrc[llWidth - 1 - x]);
+            pDst[x] = std::uint8_t(TURNED[pSrc[llWidth - 1 - x] & 15] << 4 | TURNED[pSrc[llWidth - 1 - x] >> 4]);
         else
             std::memcpy(pDst + x * SIZE, pSrc + (llWidth - 1 - x) * SIZE, SIZE);
 }
@@ -269,7 +272,7 @@ std::int32_t RotateImageRightAngle(std::uint8_t *pSrc, std::uint8_t **ppDst, std
     const std::int64_t llSize = (unBitsPerPixel == 1 && bQuarter ? nHeight / 8 * 8 : nHeight) * page.llStride;
 
     void *pBlock = nullptr;
-    if (llSize <= UINT32_MAX) // cleared where a turn does not write every byte
+    if (llSize > 0 && llSize <= UINT32_MAX) // cleared where a turn does not write every byte
         pBlock = AllocateMemory(bInPlace ? nullptr : *ppDst, std::uint32_t(llSize),
                                 bKnown && page.llStride == llRowBytes ? 0 : ZERO_FILLED);
     if (!pBlock) {

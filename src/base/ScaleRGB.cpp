@@ -6,12 +6,14 @@
 #include "base/PositionTables.h"
 #include "base/Threads.h"
 
+#include <algorithm>
 #include <cstddef>
 
 namespace
 {
 constexpr int DONE = 1, WRONG_ARGUMENT = -2, LOW_MEMORY = -9;
 constexpr std::uint32_t LOG_SCALE = 0x80000004;
+constexpr std::int64_t PIXELS_WORTH_A_THREAD = 1 << 18;
 constexpr int BORDER = 16, SHIFT = 12; // of the position tables
 
 template <class Byte> struct Image {
@@ -53,11 +55,16 @@ template <class Read, class Write>
 void ScaleRows(const Image<const std::uint8_t> &src, const Image<std::uint8_t> &dst, const std::int32_t *panColumns,
                const std::int32_t *panRows, Read read, Write write)
 {
-    ForRows(dst.nHeight, [&](int y) {
-        const std::uint8_t *pFrom = src.Row(panRows[y]);
-        std::uint8_t *pTo = dst.Row(y);
-        for (int x = 0; x < dst.nWidth; ++x)
-            write(pTo, x, read(pFrom, panColumns[x]));
+    const std::int64_t llWorth = std::int64_t(dst.nWidth) * dst.nHeight / PIXELS_WORTH_A_THREAD;
+    const std::int64_t llBands = std::clamp<std::int64_t>(llWorth, 1, dst.nHeight);
+    ForRows(int(llBands), [&](int nBand) {
+        const int yEnd = int(dst.nHeight * std::int64_t(nBand + 1) / llBands);
+        for (int y = int(dst.nHeight * std::int64_t(nBand) / llBands); y < yEnd; ++y) {
+            const std::uint8_t *pFrom = src.Row(panRows[y]);
+            std::uint8_t *pTo = dst.Row(y);
+            for (int x = 0; x < dst.nWidth; ++x)
+                write(pTo, x, read(pFrom, panColumns[x]));
+        }
     });
 }
 

@@ -8,15 +8,17 @@
 
 #include <algorithm>
 #include <atomic>
+#include <bit>
 #include <cstring>
+#include <emmintrin.h>
 #include <iterator>
 
 namespace
 {
-// Row functions are compiled for wider vectors too; there g++ wants loops without branches and without pragmas.
+// Row functions are compiled for wider vectors too. For these g++ wants loops without branches and without pragmas.
 using Short = std::int16_t;
 
-constexpr int STEP = 16;  // columns that the widest vectors hold; row functions get multiples of it
+constexpr int STEP = 32;  // columns that the widest vectors hold; row functions get multiples of it
 constexpr int TILE = 508; // columns worked on at a time, so that all that a step needs stays close to the processor
 constexpr int ROOM = 2 + TILE + 2 + STEP; // with the neighbours left and right
 
@@ -33,7 +35,6 @@ constexpr Short Absolute(Short nValue)
 {
     return Short((nValue ^ (nValue >> 15)) - (nValue >> 15));
 }
-
 constexpr Short Positive(Short nValue)
 {
     return std::max<Short>(nValue, 0);
@@ -241,16 +242,15 @@ struct EdgeHistogram {
 bool Normalise(const SecondPage &page, const PaperRect &area, const EdgeMap &map, std::uint8_t *pBytes,
                EdgeHistogram *pHist)
 {
-    PairHistogram counts(area.bottom - area.top);
-    if (!counts)
+    const QuickHistogram histogram(area.bottom - area.top);
+    if (!histogram)
         return false;
     const int nColumns = area.right - area.left, nMax = map.nMax;
-    counts.ForRowsOf([&](int y, std::uint32_t *pTable) {
+    histogram.Count(pHist->counts, [&](int y) -> QuickHistogram::Run {
         const std::int64_t llPlace = page.ThumbnailPlace(area.top + y, area.left);
         NormaliseRow(pBytes + llPlace, map.sums.get() + llPlace, nColumns, nMax);
-        PairHistogram::Count(pTable, pBytes + llPlace, pBytes + llPlace + nColumns);
+        return {pBytes + llPlace, pBytes + llPlace + nColumns};
     });
-    counts.AddTo(pHist->counts);
     std::uint64_t ullSum = 1;
     for (int i = 0; i < 256; ++i)
         ullSum += std::uint64_t(pHist->counts[i]) * std::uint64_t(i);
@@ -320,10 +320,9 @@ struct Marks {
 void MarkRow(std::uint64_t *pBits, const std::uint8_t *pClasses, int nCount)
 {
     int x = 0;
-    for (; x + 8 <= nCount; x += 8) {
-        std::uint64_t unClasses;
-        std::memcpy(&unClasses, pClasses + x, sizeof unClasses);
-        pBits[x / 64] |= (unClasses & 0x0101010101010101) * 0x0102040810204080 >> 56 << (x % 64);
+    for (; x + 16 <= nCount; x += 16) {
+        const __m128i classes = _mm_loadu_si128(reinterpret_cast<const __m128i *>(pClasses + x));
+        pBits[x / 64] |= std::uint64_t(_mm_movemask_epi8(_mm_slli_epi16(classes, 7))) << (x % 64); // the lowest bits
     }
     for (; x < nCount; ++x)
         pBits[x / 64] |= std::uint64_t(pClasses[x] & 1) << (x % 64);
@@ -363,7 +362,7 @@ void RemoveLonelyMarks(SecondPage &page, const PaperRect &area, const Marks &mar
                 const std::uint64_t unLonely = unMarks & ~FindCrowds(marks, y, i);
                 if (unLonely == 0)
                     break;
-                const int nBit = __builtin_ctzll(unLonely);
+                const int nBit = std::countr_zero(unLonely);
                 pRow[i] &= ~(std::uint64_t(1) << nBit);
                 unToJudge &= (UINT64_MAX - 1) << nBit;
                 page.classes[page.ThumbnailPlace(area.top + y, area.left + 64 * i + nBit)] = CLASS_FLAT;

@@ -19,7 +19,7 @@ ConvertRow(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels, int nChann
     }
     for (int x = 0; x < nPixels; ++x) {
         const std::uint8_t *pPixel = pSrc + std::int64_t(x) * PIXEL_BYTES;
-        pDst[x] = std::uint8_t((3 * pPixel[0] + 6 * pPixel[1] + pPixel[2]) / 10);
+        pDst[x] = std::uint8_t(std::uint16_t(3 * pPixel[0] + 6 * pPixel[1] + pPixel[2]) / 10);
     }
 }
 

@@ -7,31 +7,34 @@
 #include <algorithm>
 #include <cstdint>
 
-// Counts pairs of neighbouring bytes, which takes half the time that single bytes do. Each band of rows has a table of
-// its own.
-class PairHistogram
+// Counts two bytes in one go, and four where all are below 16, as most are in a map of edges. That takes about half the
+// time of counting single bytes.
+class QuickHistogram
 {
   public:
-    explicit PairHistogram(int nRows);
+    explicit QuickHistogram(int nRows);
     explicit operator bool() const { return bool(m_tables); }
 
-    // Calls body(y, table) for all rows; the body hands the table on to Count.
-    template <class Body> void ForRowsOf(Body body)
+    // Adds the bytes that each call of run(y) gives, from pFirst to pEnd, to the 256 counts at pHist.
+    struct Run {
+        const std::uint8_t *pFirst, *pEnd;
+    };
+    template <class GetRun> void Count(std::uint32_t *pHist, GetRun run) const
     {
         ForRows(m_nBands, [&](int i) {
-            std::uint32_t *const pTable = m_tables.get() + std::int64_t(i) * TABLE;
+            std::uint32_t *const pTables = Clear(i);
             const int yEnd = int(std::int64_t(m_nRows) * (i + 1) / m_nBands);
             for (int y = int(std::int64_t(m_nRows) * i / m_nBands); y < yEnd; ++y)
-                body(y, pTable);
+                CountRun(pTables, run(y));
+            AddTo(pHist, pTables);
         });
     }
-    static void Count(std::uint32_t *pTable, const std::uint8_t *pFirst, const std::uint8_t *pEnd);
-
-    void AddTo(std::uint32_t *pHist) const; // 256 levels
 
   private:
-    static constexpr int PAIRS = 65536, TABLE = PAIRS + 256; // the last of an odd number of bytes is counted alone
+    std::uint32_t *Clear(int nBand) const;
+    static void CountRun(std::uint32_t *pTables, Run run);
+    static void AddTo(std::uint32_t *pHist, const std::uint32_t *pTables);
 
     int m_nRows, m_nBands;
-    Buffer<std::uint32_t> m_tables;
+    Buffer<std::uint32_t> m_tables; // of each band
 };

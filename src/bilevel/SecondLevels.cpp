@@ -106,11 +106,7 @@ Band BackingBand(const SecondPage &page)
 }
 
 // The part of a row that lies between the backing at its ends.
-struct PaperRun {
-    const std::uint8_t *pFirst, *pEnd;
-};
-
-PaperRun SkipBacking(const std::uint8_t *pFirst, const std::uint8_t *pEnd, const Band &band)
+QuickHistogram::Run SkipBacking(const std::uint8_t *pFirst, const std::uint8_t *pEnd, const Band &band)
 {
     // All of 16 pixels at once, as a whole row may look like the backing.
     const auto areBacking = [&](const std::uint8_t *pPixels) {
@@ -188,7 +184,7 @@ int ChooseChannel(const SecondPage &page, const std::uint8_t *pPixels, std::int6
     ForBands((area.bottom - area.top + 3) / 4, [&](int yFrom, int yEnd) {
         std::uint32_t own[3][256]{};
         for (int y = yFrom; y < yEnd; ++y) {
-            const std::uint8_t *pRow = pPixels + (area.top + std::int64_t(4) * y) * llBytesPerLine;
+            const std::uint8_t *const pRow = pPixels + (area.top + std::int64_t(4) * y) * llBytesPerLine;
             for (int x = area.left; x < area.right; x += 2)
                 for (int i = 0; i < 3; ++i)
                     ++own[i][pRow[std::int64_t(x) * nPixelBytes + i]];
@@ -217,15 +213,13 @@ bool MeasurePaperHistogram(SecondPage &page, std::uint32_t (&hist)[PEAK_HISTOGRA
 {
     const PaperRect &area = page.context.ImageArea;
     const Band band = BackingBand(page);
-    PairHistogram counts(std::min(area.bottom + 1, page.nHeight) - area.top);
-    if (!counts)
+    const QuickHistogram histogram(std::min(area.bottom + 1, page.nHeight) - area.top);
+    if (!histogram)
         return false;
-    counts.ForRowsOf([&](int y, std::uint32_t *pTable) {
+    histogram.Count(hist, [&](int y) {
         const std::uint8_t *const pRow = page.GrayRow(area.top + y);
-        const PaperRun run = SkipBacking(pRow + area.left, pRow + area.right, band);
-        PairHistogram::Count(pTable, run.pFirst, run.pEnd);
+        return SkipBacking(pRow + area.left, pRow + area.right, band);
     });
-    counts.AddTo(hist);
     if (area.bottom == page.nHeight && !band.Has(0)) // the area's last row lies below the page, which is black there
         hist[0] += std::uint32_t(area.right - area.left);
 

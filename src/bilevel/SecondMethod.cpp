@@ -1,5 +1,7 @@
 // The page is split into regions of print, and each gets a threshold from the levels of its own cells. Where the
 // gradients show an edge, a pixel is also compared with the mean round it. Very sharp pages need just one threshold.
+//
+// Steps that can run out of memory return false then.
 #include "bilevel/SecondMethod.h"
 
 #include "base/DebugImage.h"
@@ -70,30 +72,6 @@ std::int32_t FindPaper(SecondPage &page, const std::uint8_t *pSrc, NIDATA ni)
     return nResult;
 }
 
-// A page without print, at a fixed threshold.
-bool PackBlankPage(const SecondPage &page, std::uint8_t *pDst, const std::uint8_t *pSrc, const NIDATA &ni)
-{
-    const int nMode = ni.InImage.ScanMode, nOutBytes = ni.OutImage.BW.BytesPerLine;
-    if (nMode != GRAYIMAGE && nMode != COLORIMAGE)
-        return true;
-    const int nRowBytes = page.nWidth * (nMode == GRAYIMAGE ? 1 : 3);
-    Buffer<std::uint8_t> rows; // without what stands between the rows: that would be taken for pixels
-    if (ni.InImage.BytesPerLine != std::uint32_t(nRowBytes)) {
-        rows = MakeRows<std::uint8_t>(page.nHeight, nRowBytes);
-        if (!rows)
-            return false;
-        for (std::int64_t y = 0; y < page.nHeight; ++y)
-            std::memcpy(rows.get() + y * nRowBytes, pSrc + y * ni.InImage.BytesPerLine, std::size_t(nRowBytes));
-        pSrc = rows.get();
-    }
-    if (nMode == GRAYIMAGE)
-        Gray2BW(pDst, pSrc, page.nHeight, nRowBytes, nOutBytes, 128, page.byBacking);
-    else
-        Color2BW(pDst, pSrc, page.nHeight, nRowBytes, nOutBytes, 128, 0, 0);
-    return true;
-}
-
-// False, as below, when there is no memory.
 bool FindRegionThresholds(SecondPage &page)
 {
     BackgroundSeparation(page);
@@ -169,6 +147,28 @@ std::int32_t Threshold(SecondPage &page, std::uint8_t *pDst, const std::uint8_t 
     return 0;
 }
 } // namespace
+
+bool PackBlankPage(const SecondPage &page, std::uint8_t *pDst, const std::uint8_t *pSrc, const NIDATA &ni)
+{
+    const int nMode = ni.InImage.ScanMode, nOutBytes = ni.OutImage.BW.BytesPerLine;
+    if (nMode != GRAYIMAGE && nMode != COLORIMAGE)
+        return true;
+    const int nRowBytes = page.nWidth * (nMode == GRAYIMAGE ? 1 : 3);
+    Buffer<std::uint8_t> rows; // without what stands between the rows: that would be taken for pixels
+    if (ni.InImage.BytesPerLine != std::uint32_t(nRowBytes)) {
+        rows = MakeRows<std::uint8_t>(page.nHeight, nRowBytes);
+        if (!rows)
+            return false;
+        for (std::int64_t y = 0; y < page.nHeight; ++y)
+            std::memcpy(rows.get() + y * nRowBytes, pSrc + y * ni.InImage.BytesPerLine, std::size_t(nRowBytes));
+        pSrc = rows.get();
+    }
+    if (nMode == GRAYIMAGE)
+        Gray2BW(pDst, pSrc, page.nHeight, nRowBytes, nOutBytes, 128, page.byBacking);
+    else
+        Color2BW(pDst, pSrc, page.nHeight, nRowBytes, nOutBytes, 128, 0, 0);
+    return true;
+}
 
 std::int32_t DoScanEye2(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA *pNi, std::uint32_t, std::int32_t *pStatus,
                         std::int64_t)

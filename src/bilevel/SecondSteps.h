@@ -57,8 +57,8 @@ constexpr std::uint8_t CLASS_FLAT = 254;
 // print best; the sensitivity then grows. This and the other steps with a result return false when there is no memory.
 bool PrepareGrayPlane(SecondPage &page, const std::uint8_t *pSrc, const NIDATA &ni);
 
-// Its parts. ChooseChannel returns 1 to 3, or 0 when no channel is better than all together. *punTotal is
-// the number of pixels of the paper.
+// Its parts. ChooseChannel returns 1 to 3, or 0 when no channel is better than all together. *punTotal is the number of
+// the paper's pixels.
 int ChooseChannel(const SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes);
 bool MeasurePaperHistogram(SecondPage &page, std::uint32_t (&hist)[PEAK_HISTOGRAM], std::uint32_t *punTotal);
 void AnalyseHistogramLevels(SecondPage &page, const std::uint32_t (&hist)[PEAK_HISTOGRAM], std::uint32_t unTotal);
@@ -76,6 +76,9 @@ bool RegionThresholds(SecondPage &page, bool *pbTooMany);
 std::uint8_t PrintThreshold(const std::uint32_t (&levels)[256], int nCells, int nLowest, int nBlankCells,
                             const ThresholdContext &context);
 bool FlatColor(SecondPage &page);
+
+// A page without print, at a fixed threshold and in the rows that the record asks for.
+bool PackBlankPage(const SecondPage &page, std::uint8_t *pDst, const std::uint8_t *pSrc, const NIDATA &ni);
 
 // The page in black and white, nBytes of eight pixels each in a row: by all that is known, or by one threshold.
 // byThreshold parts the levels of what is not on the paper.

@@ -17,7 +17,7 @@ namespace
 constexpr int WORD = 64;
 constexpr int TILE = 64;                          // words worked on at a time
 constexpr int WORDS = TILE + 2;                   // with the neighbours left and right
-constexpr int PAD = 16;                           // more than the largest margin
+constexpr int PAD = 64;                           // for the columns that a mean reaches beyond these, in whole vectors
 constexpr int COLUMNS = PAD + WORDS * WORD + PAD; // the first column of a tile stands at PAD
 
 // Pixels at edges are dark below a share of the mean, which a table gives.
@@ -47,8 +47,8 @@ struct MeanTable {
 // What is on a pixel, or on a word. Without any of these it is white.
 enum Kind : std::uint8_t {
     LEVELS = 1, // the threshold of the region counts
-    EDGES = 2,  // the mean counts too,
-    TEXT = 4,   // weighed as for text
+    EDGES = 2,  // the mean counts too
+    TEXT = 4,   // and is weighed as for text
     KEPT = 8,   // off the paper; a pixel keeps its level, and may be white in the end but not light beside a dark one
 };
 
@@ -130,6 +130,8 @@ AddToSums(std::uint16_t *__restrict pSums, const std::uint8_t *__restrict pNew, 
         pSums[x] = std::uint16_t(pSums[x] + pNew[x] - pOld[x]);
 }
 
+constexpr int STEP = 32; // columns that fill the widest vector
+
 struct SumsOfColumns {
     std::uint16_t two[COLUMNS], four[COLUMNS];
 };
@@ -140,9 +142,9 @@ template <int MARGIN, class Sum>
 {
     std::uint16_t *__restrict pTwo = pWork->two, *__restrict pFour = pWork->four;
     pSums += 1 - MARGIN;
-    for (int x = 0; x < nCount + 2 * MARGIN - 2; ++x)
+    for (int x = 0; x < nCount + STEP; ++x)
         pTwo[x] = std::uint16_t(pSums[x] + pSums[x + 1]);
-    for (int x = 0; x < nCount + 2 * MARGIN - 4; ++x)
+    for (int x = 0; x < nCount + STEP; ++x)
         pFour[x] = std::uint16_t(pTwo[x] + pTwo[x + 2]);
     for (int x = 0; x < nCount; ++x) {
         Sum sum = MARGIN % 2 ? pTwo[x + 2 * MARGIN - 2] : 0;
@@ -191,6 +193,13 @@ Compare(std::uint8_t *__restrict pResults, const std::uint8_t *__restrict pPixel
         const std::uint8_t byLimit = std::uint8_t(pLimits[x] | (byKept & -(pKinds[x] >> 3)));
         pResults[x] = pPixels[x] >= std::max(byShare, byLimit) ? 255 : 0;
     }
+}
+
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+Compare(std::uint8_t *__restrict pResults, const std::uint8_t *__restrict pPixels, int nCount, std::uint8_t byLimit)
+{
+    for (int x = 0; x < nCount; ++x)
+        pResults[x] = pPixels[x] >= byLimit ? 255 : 0;
 }
 
 // Words of results, the first pixel lowest.
@@ -244,7 +253,7 @@ struct Job {
     const SecondPage &page;
     const std::uint8_t byThreshold; // for levels that are kept
     const MeanTable text{299, page.context.nSensitivity}, other{287, page.context.nSensitivity};
-    // Without factors the means are replaced by their table entries beforehand, and this factor then gives these.
+    // Without factors the means are replaced by their table entries and one; this factor then gives the entries.
     const bool bLookUp = text.unFactor == 0 || other.unFactor == 0;
     const EdgeFactors factors = bLookUp ? EdgeFactors{65535, 65535} : EdgeFactors{text.unFactor, other.unFactor};
     const Spreading spreading{page.nReduction};
@@ -253,7 +262,7 @@ struct Job {
 // Words with something on them, next to each other.
 struct Run {
     int iFrom, iEnd;
-    std::uint8_t byKinds; // of them all
+    std::uint8_t byKinds;
 };
 
 // A tile of a band of rows. Word 0 is the neighbour on its left, which there may not be.
@@ -270,7 +279,7 @@ struct Strip {
     std::uint8_t kinds[COLUMNS]{}, limits[COLUMNS]{};
 
     // Of each column over the rows whose mean is taken for row nSumRow.
-    int nSumRow = -PAD;
+    int nSumRow = -PAD; // long ago
     std::uint16_t sums[COLUMNS]{}, means[COLUMNS]{};
     SumsOfColumns work{};
 
@@ -331,15 +340,14 @@ void Strip::PrepareRow(int y)
     KeepLevels(0, nRow < 0 ? page.nWidth : area.left);
     KeepLevels(area.right, page.nWidth);
     nRuns = 0;
-    for (int i = iFrom, iLast = -1; i < iEnd; ++i) {
+    for (int i = iFrom; i < iEnd; ++i) {
         const std::uint8_t byKinds = KindsOf(i);
         if (byKinds == 0)
             continue;
-        if (iLast != i - 1 || nRuns == 0)
+        if (nRuns == 0 || runs[nRuns - 1].iEnd != i)
             runs[nRuns++] = {i, i, 0};
         runs[nRuns - 1].iEnd = i + 1;
         runs[nRuns - 1].byKinds |= byKinds;
-        iLast = i;
     }
 }
 
@@ -438,13 +446,14 @@ void GraySubArea2BW(const SecondPage &page, std::uint8_t byThreshold, std::uint8
 {
     LogScope scope(LOG_PLAIN, LOG_HERE);
     ForRows(page.nHeight, [&](int y) {
-        const std::uint8_t *const pPixels = page.GrayRow(y);
-        std::uint8_t *const pRow = pDst + std::int64_t(y) * nBytes;
-        for (int i = 0; i < nBytes; ++i) {
-            int nBits = 0;
-            for (int x = 0; x < 8; ++x)
-                nBits = nBits << 1 | (pPixels[8 * i + x] >= byThreshold);
-            pRow[i] = std::uint8_t(nBits);
+        std::uint8_t results[TILE * WORD];
+        std::uint64_t words[WORDS];
+        for (int nFirst = 0; nFirst < nBytes; nFirst += TILE * WORD / 8) {
+            const int nCount = std::min(TILE * WORD / 8, nBytes - nFirst);
+            Compare(results, page.GrayRow(y) + nFirst * 8, nCount * 8, byThreshold);
+            ToWords(words + 1, results, (nCount + 7) / 8);
+            TurnBytes(words);
+            std::memcpy(pDst + std::int64_t(y) * nBytes + nFirst, words + 1, std::size_t(nCount));
         }
     });
 }

@@ -34,10 +34,11 @@ TEST(MultiBand, GivesTheRowsFromTheOffsetOn)
     EXPECT_EQ(ppRows[149], abySecond + 79 * ROW + 3);
     FreeMemoryInternal(ppRows);
 
-    ppRows = Convert({.y = 110, .unLine = 111}, aBands); // begins in the second band
-    EXPECT_EQ(ppRows, nullptr);                          // which has no more than 90 of them
-    ppRows = Convert({.nBands = 1, .y = 0, .unLine = 100}, aBands);
+    const MULTIBANDIMAGE aShortFirst[] = {{abyFirst, 10, {}}, {abySecond, 100, {}}};
+    ppRows = Convert({.unLine = 80}, aShortFirst); // begins in the second band and ends with it
     ASSERT_NE(ppRows, nullptr);
+    EXPECT_EQ(ppRows[0], abySecond + 20 * ROW + 3);
+    EXPECT_EQ(ppRows[79], abySecond + 99 * ROW + 3);
     FreeMemoryInternal(ppRows);
 }
 

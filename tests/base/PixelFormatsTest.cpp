@@ -126,7 +126,7 @@ TEST(Gray2BW, LeavesADebugImage)
 
 TEST(Conversions, SurviveBuffersThatAreNone)
 {
-    std::uint8_t *const pNowhere = reinterpret_cast<std::uint8_t *>(8);
+    std::uint8_t *const pNowhere = reinterpret_cast<std::uint8_t *>(8); // null itself would stop the sanitizers
     Bytes page(100);
     NIDATA ni = {};
     ni.InImage.Pixel = ni.InImage.Line = 5;
@@ -151,8 +151,8 @@ TEST(Color2Gray, ReadsTheFilterOfTheRecord)
         Bytes dst(3);
         EXPECT_EQ(Color2Gray(dst.data(), src.data(), &ni), 0);
         EXPECT_EQ(dst, (Bytes{c.byFirst, c.bySecond, c.byThird}));
-        EXPECT_EQ(ni.OutImage.ImageWidth, 3u);
-        EXPECT_EQ(ni.OutImage.ImageHeight, 1u);
+        EXPECT_EQ(+ni.OutImage.ImageWidth, 3u);
+        EXPECT_EQ(+ni.OutImage.ImageHeight, 1u);
     }
 }
 
@@ -180,11 +180,11 @@ TEST(Color2Gray, CopiesAGrayPage)
     ni.InImage.Pixel = 3;
     ni.InImage.Line = 2;
     EXPECT_EQ(Color2Gray(nullptr, src.data(), &ni), 0);
-    EXPECT_EQ(ni.OutImage.ImageWidth, 0u); // nothing was converted
+    EXPECT_EQ(+ni.OutImage.ImageWidth, 0u); // nothing was converted
     Bytes dst(6);
     EXPECT_EQ(Color2Gray(dst.data(), src.data(), &ni), 0);
     EXPECT_EQ(dst, src);
-    EXPECT_EQ(ni.OutImage.ImageWidth, 3u);
+    EXPECT_EQ(+ni.OutImage.ImageWidth, 3u);
 }
 
 TEST(BuildLevelTable, RisesFromShadowToHighlight)

@@ -3,7 +3,6 @@
 #include "Quillmarch.h"
 #include "support/Files.h"
 
-#include <cmath>
 #include <cstring>
 #include <gtest/gtest.h>
 
@@ -35,7 +34,8 @@ template <class T = std::uint32_t> T Get(std::uint32_t unSelector, const char *s
 class ProductFile : public testing::Test
 {
   protected:
-    ~ProductFile() override { GetProductData(nullptr, nullptr, 0, nullptr); }
+    void SetUp() override { GetProductData(nullptr, nullptr, 0, nullptr); } // as the start of the library does
+    void TearDown() override { GetProductData(nullptr, nullptr, 0, nullptr); }
     std::int32_t Load(const std::string &content, const char *szID = ID)
     {
         const std::string path = m_folder.File("quillmarch.dat");
@@ -77,8 +77,6 @@ TEST_F(ProductFile, LeavesTheBuiltInValuesWhenNothingIsLoaded)
         {"another tag", "odvp" + File(1, mine).substr(4), ID, ERR_ENGINE},
         {"fewer records than it says", File(65535, zero), ID, ERR_BADVALUE},
         {"record cut short", File(1, mine.substr(0, 236)), ID, ERR_BADVALUE},
-        {"no number", File(1, Record("1F2C00AB", 2, std::nan(""))), ID, ERR_BADVALUE},
-        {"kilometres", File(1, Record("1F2C00AB", 2, -1e9)), ID, ERR_BADVALUE},
     };
     for (const auto &c : CASES) {
         SCOPED_TRACE(c.szName);

@@ -26,6 +26,13 @@ struct Page {
     int T(int y, int x) const { return thumbnail[std::size_t(y) * tw + std::size_t(x)]; }
 };
 
+inline Buffer<std::uint8_t> Copy(const Bytes &bytes)
+{
+    Buffer<std::uint8_t> copy = MakeBuffer<std::uint8_t>(bytes.size());
+    std::copy(bytes.begin(), bytes.end(), copy.get());
+    return copy;
+}
+
 // Gray plane and thumbnail, without the rows above and below.
 
 inline std::uint8_t GrayOf(const std::uint8_t *pPixel, int nPixelBytes, int nFilter)
@@ -215,7 +222,8 @@ inline void sDilation(Page &page)
     constexpr struct {
         int dy, dx;
         std::uint8_t byCode;
-    } NEIGHBOURS[] = {{0, -1, 128}, {0, 1, 64}, {-1, 0, 32}, {1, 0, 16}, {-1, -1, 8}, {-1, 1, 4}, {1, -1, 2}, {1, 1, 1}};
+    } NEIGHBOURS[] = {{0, -1, 128}, {0, 1, 64}, {-1, 0, 32}, {1, 0, 16},
+                      {-1, -1, 8},  {-1, 1, 4}, {1, -1, 2},  {1, 1, 1}};
     const Bytes classes = page.classes;
     for (int y = 1; y < page.th - 1; ++y)
         for (int x = 1; x < page.tw - 1; ++x)
@@ -247,7 +255,8 @@ inline void BackgroundSeparation(const Page &page, std::uint8_t *pCellMap, const
                     continue;
             }
             const int y = page.m + 2 * r, x = page.m + 2 * c;
-            const int v = (std::min(page.T(y, x), page.T(y, x + 1)) + std::min(page.T(y + 1, x), page.T(y + 1, x + 1))) / 2;
+            const int v =
+                (std::min(page.T(y, x), page.T(y, x + 1)) + std::min(page.T(y + 1, x), page.T(y + 1, x + 1))) / 2;
             *p = std::uint8_t(v == 128 ? 129 : v);
         }
 
@@ -275,7 +284,7 @@ inline void BackgroundSeparation(const Page &page, std::uint8_t *pCellMap, const
             ++n;
         }
     }
-    const int last = std::max(n - 1, 0);
+    const int last = std::clamp(n - 1, 0, 9);
 
     const auto quantise = [&](int v) {
         if (v >= e[last] || v >= 128)
@@ -321,8 +330,9 @@ inline void BackgroundSeparation(const Page &page, std::uint8_t *pCellMap, const
 
 inline void Connect2(std::uint8_t *pMap, int width, int height)
 {
-    constexpr int ENCLOSED[] = {31,  90,  91,  93,  94,  95,  107, 115, 119, 122, 123, 125, 126, 127, 186, 187, 190, 191,
-                                206, 207, 214, 218, 219, 221, 222, 223, 238, 239, 243, 247, 248, 250, 251, 253, 254, 255};
+    constexpr int ENCLOSED[] = {31,  90,  91,  93,  94,  95,  107, 115, 119, 122, 123, 125,
+                                126, 127, 186, 187, 190, 191, 206, 207, 214, 218, 219, 221,
+                                222, 223, 238, 239, 243, 247, 248, 250, 251, 253, 254, 255};
     const Bytes map(pMap, pMap + width * height);
     Bytes scratch = map;
     for (int y = 1; y < height - 1; ++y) {
@@ -514,7 +524,7 @@ enum Road { NOT_TAKEN, BLANK, SHARP, REGIONS, FLAT_AREAS };
 
 struct Result {
     Road road = NOT_TAKEN;
-    Bytes gray;              // W * H
+    Bytes gray;               // W * H
     std::uint8_t byThreshold; // parts it into black and white
 };
 
@@ -543,7 +553,8 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
         context.nSensitivity += nFilter ? 5 : 0;
     }
     PadReduce(page, pSrc, ni.InImage.BytesPerLine, nPixelBytes, nFilter);
-    const int nLow = context.bkmax ? context.bkmin : steps.byBacking, nHigh = context.bkmax ? context.bkmax : steps.byBacking;
+    const int nLow = context.bkmax ? context.bkmin : steps.byBacking,
+              nHigh = context.bkmax ? context.bkmax : steps.byBacking;
     std::uint32_t hist[PEAK_HISTOGRAM]{}, unCount = 0;
     MeasurePaperHistogram(page, area, std::max(nLow - 10, 0), std::min(nHigh + 10, 255), hist, &unCount, &steps.byMean);
     AnalyseHistogramLevels(steps, hist, unCount);
@@ -557,7 +568,8 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
     const Thresholds found =
         Classify(page, {area.left / k + m, area.top / k + m, area.right / k + m, area.bottom / k + m}, T0);
     Result result{REGIONS, {}, std::clamp<std::uint8_t>(steps.byMean, 65, 128)};
-    if (context.valley[9] < 64 && found.thr33 >= 40 && context.valley[1] >= 128 && found.Shifted(found.thr33, T0) > 20) {
+    if (context.valley[9] < 64 && found.thr33 >= 40 && context.valley[1] >= 128 &&
+        found.Shifted(found.thr33, T0) > 20) {
         absBlack += absBlack + context.nSensitivity < context.peak[1] ? 5 : 0;
         for (int y = 0; y < page.H; ++y)
             result.gray.insert(result.gray.end(), page.Pixel(y, 0), page.Pixel(y, 0) + page.W);
@@ -570,14 +582,9 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
         Connect2(flat.data(), page.hor, page.ver);
     if (page.hor * page.ver < 8 || !RegionThresholds(page, flat.data(), context)) {
         result.road = FLAT_AREAS;
-        const auto plane = [](const Bytes &bytes) {
-            Buffer<std::uint8_t> copy = MakeBuffer<std::uint8_t>(bytes.size());
-            std::copy(bytes.begin(), bytes.end(), copy.get());
-            return copy;
-        };
-        steps.cells = plane(flat);
-        steps.classes = plane(page.classes);
-        steps.regions = plane(page.region);
+        steps.cells = Copy(flat);
+        steps.classes = Copy(page.classes);
+        steps.regions = Copy(page.region);
         FlatColor(steps);
         std::copy_n(steps.regions.get(), page.region.size(), page.region.begin());
     }

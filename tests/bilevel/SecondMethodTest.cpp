@@ -3,9 +3,10 @@
 #include "base/Threads.h"
 #include "bilevel/SecondMethodReference.h"
 #include "support/Scans.h"
+#include "support/ScarceMemory.h"
 
 #include <cmath>
-#include <cstdio>
+#include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -13,117 +14,282 @@ namespace
 {
 using Bytes = std::vector<std::uint8_t>;
 
-// A scanned page: paper on a backing, with lines of something like text, a shadow, a picture and noise.
-struct DrawnScan {
-    int nWidth = 400, nHeight = 500;
-    int nResolution = 200;
+// Paper with lines of letters and a picture on a backing, all a little noisy.
+struct DrawnPage {
+    int nWidth = 260, nHeight = 200;
+    int nResolution = 300;
     int nBacking = 20, nPaper = 220, nInk = 40;
     int nNoise = 4;
+    int nSpecks = 0; // of 1000 pixels
     int nPixelBytes = 1;
-    int nPadding = 0; // bytes after each row
-    int nSpecks = 0;  // of 1000 pixels
-    unsigned unSeed = 1;
+    int nSpareBytes = 0; // after each row
 };
 
-struct Scanned {
+struct TestPage {
     Bytes pixels;
     NIDATA ni{};
 };
 
-Scanned Draw(const DrawnScan &scan)
+NIDATA MakeRecord(const DrawnPage &page)
 {
-    std::mt19937 random(scan.unSeed);
+    NIDATA ni{};
+    ni.InImage.ScanMode = page.nPixelBytes == 1 ? GRAYIMAGE : page.nPixelBytes == 3 ? COLORIMAGE : COLORIMAGE_XRGB;
+    ni.InImage.BitsPerPixel = std::uint8_t(8 * page.nPixelBytes);
+    ni.InImage.Pixel = std::uint32_t(page.nWidth);
+    ni.InImage.Line = std::uint32_t(page.nHeight);
+    ni.InImage.XRes = ni.InImage.YRes = std::uint16_t(page.nResolution);
+    ni.InImage.BytesPerLine = std::uint32_t(page.nWidth * page.nPixelBytes + page.nSpareBytes);
+    ni.InImage.BackgroundColor = 255;
+    ni.OutImage.OutMode = BWIMAGE;
+    ni.OutImage.BW.Mode = BWMODE_DYNAMIC2;
+    ni.OutImage.BW.Sensitivity = 20;
+    return ni;
+}
+
+TestPage Draw(const DrawnPage &page, std::mt19937 &random)
+{
+    TestPage result{{}, MakeRecord(page)};
     const auto upTo = [&](int n) { return int(random() % unsigned(n + 1)); };
-    const int nStride = scan.nWidth * scan.nPixelBytes + scan.nPadding;
-    Scanned result{Bytes(std::size_t(nStride) * scan.nHeight), {}};
-    const int nEdge = scan.nBacking < 0 ? 0 : scan.nWidth / 12 + upTo(5);
-    for (int y = 0; y < scan.nHeight; ++y)
-        for (int x = 0; x < scan.nWidth; ++x) {
-            const int nSkew = y / 60;
-            const bool bPaper = x >= nEdge + nSkew && x < scan.nWidth - nEdge + nSkew && y >= nEdge && y < scan.nHeight - nEdge;
-            int nLevel = bPaper ? scan.nPaper - 20 * x / scan.nWidth : scan.nBacking;
-            const int nLine = (y + nSkew) % 24, nLetter = (x * 7 + (y / 24) * 13) % 31;
-            if (bPaper && nLine > 8 && nLine < 20 && nLetter < 12 && (nLetter % 5 < 2 || nLine % 6 < 2) &&
-                x > scan.nWidth / 6 && x < scan.nWidth * 5 / 6 && (y / 24) % 4 != 3)
-                nLevel = scan.nInk + (x / 50 % 4) * 20;
-            if (bPaper && y > scan.nHeight * 2 / 3 && x > scan.nWidth / 2 && x < scan.nWidth * 3 / 4)
+    const int nEdge = page.nWidth / 12 + upTo(5);
+    for (int y = 0; y < page.nHeight; ++y) {
+        const int nSkew = y / 60, nLine = (y + nSkew) % 24;
+        for (int x = 0; x < page.nWidth; ++x) {
+            const bool bPaper =
+                std::min(x - nSkew, page.nWidth - 1 - x + nSkew) >= nEdge && std::min(y, page.nHeight - 1 - y) >= nEdge;
+            const int nLetter = (x * 7 + y / 24 * 13) % 31;
+            int nLevel = bPaper ? page.nPaper - 20 * x / page.nWidth : page.nBacking;
+            if (bPaper && nLine > 8 && nLine < 20 && nLetter < 12 && (nLetter % 5 < 2 || nLine % 6 < 2))
+                nLevel = page.nInk + x / 50 % 4 * 20;
+            if (bPaper && y > page.nHeight * 2 / 3 && x > page.nWidth / 2 && x < page.nWidth * 3 / 4)
                 nLevel = 128 + int(90 * std::sin(x * 0.05) * std::cos(y * 0.07));
-            if (scan.nSpecks > 0 && upTo(999) < scan.nSpecks)
+            if (upTo(999) < page.nSpecks)
                 nLevel = upTo(255);
-            nLevel = std::clamp(nLevel + upTo(2 * scan.nNoise) - scan.nNoise, 0, 255);
-            std::uint8_t *pPixel = &result.pixels[std::size_t(y) * nStride + std::size_t(x * scan.nPixelBytes)];
-            for (int i = 0; i < scan.nPixelBytes; ++i)
-                pPixel[i] = std::uint8_t(std::clamp(nLevel - i * (y / 24 % 3 == 0 ? 20 : 0), 0, 255));
+            nLevel += upTo(2 * page.nNoise) - page.nNoise;
+            for (int i = 0; i < page.nPixelBytes; ++i) // print of some lines is coloured
+                result.pixels.push_back(std::uint8_t(std::clamp(nLevel - (y / 24 % 3 == 0) * i * 20, 0, 255)));
         }
-    NIINIMAGE &in = result.ni.InImage;
-    in.ScanMode = scan.nPixelBytes == 1 ? GRAYIMAGE : scan.nPixelBytes == 3 ? COLORIMAGE : COLORIMAGE_XRGB;
-    in.BitsPerPixel = std::uint8_t(8 * scan.nPixelBytes);
-    in.Channels = std::uint8_t(scan.nPixelBytes);
-    in.Pixel = std::uint32_t(scan.nWidth);
-    in.Line = std::uint32_t(scan.nHeight);
-    in.BytesPerLine = std::uint32_t(nStride);
-    in.XRes = in.YRes = std::uint16_t(scan.nResolution);
-    in.BackgroundColor = 255;
-    result.ni.OutImage.OutMode = BWIMAGE;
-    result.ni.OutImage.BW.Mode = BWMODE_DYNAMIC2;
-    result.ni.OutImage.BW.Sensitivity = 20;
+        result.pixels.insert(result.pixels.end(), std::size_t(page.nSpareBytes), 77);
+    }
     return result;
 }
 
+// The library's page, one byte a pixel, and the record it left.
+Bytes Threshold(const TestPage &page, NIDATA *pNi)
+{
+    *pNi = page.ni;
+    const std::size_t nRowBytes = (page.ni.InImage.Pixel + 7) / 8;
+    pNi->OutImage.BW.BytesPerLine = std::uint16_t(nRowBytes);
+    Bytes packed(nRowBytes * page.ni.InImage.Line), result;
+    std::int32_t lStatus = 0;
+    EXPECT_EQ(DoScanEye2(packed.data(), page.pixels.data(), pNi, 0, &lStatus, 0), 0);
+    EXPECT_EQ(lStatus, 0);
+    for (std::size_t y = 0; y < page.ni.InImage.Line; ++y)
+        for (std::size_t x = 0; x < page.ni.InImage.Pixel / 8 * 8; ++x)
+            result.push_back(packed[y * nRowBytes + x / 8] >> (7 - x % 8) & 1);
+    return result;
+}
+
+Bytes ReferenceOf(const TestPage &page, int nReduction, int nMargin, int *pnRoads)
+{
+    const reference::Result result = reference::Threshold(page.pixels.data(), page.ni, nReduction, nMargin);
+    ++pnRoads[result.road];
+    Bytes pixels;
+    for (std::size_t y = 0; y < page.ni.InImage.Line; ++y)
+        for (std::size_t x = 0; x < page.ni.InImage.Pixel / 8 * 8; ++x)
+            pixels.push_back(result.gray[y * page.ni.InImage.Pixel + x] >= result.byThreshold);
+    return pixels;
+}
+
 constexpr struct {
-    int nFrom, k, m;
-} CLASSES[] = {{0, 1, 4}, {200, 2, 6}, {250, 3, 8}, {350, 3, 9}, {450, 4, 10}, {750, 6, 10}};
+    int nResolution, nReduction, nMargin;
+} RESOLUTIONS[] = {{0, 1, 4},   {199, 1, 4}, {200, 2, 6},  {249, 2, 6},  {250, 3, 8},  {349, 3, 8},
+                   {350, 3, 9}, {449, 3, 9}, {450, 4, 10}, {749, 4, 10}, {750, 6, 10}, {65535, 6, 10}};
 
-reference::Result Reference(const Scanned &scanned)
+class SecondMethod : public testing::Test
 {
-    const auto *pClass = CLASSES;
-    while (pClass + 1 < std::end(CLASSES) && scanned.ni.InImage.XRes >= pClass[1].nFrom)
-        ++pClass;
-    return reference::Threshold(scanned.pixels.data(), scanned.ni, pClass->k, pClass->m);
-}
-
-TEST(SecondMethod, Random)
-{
-    std::mt19937 random(7);
-    const auto upTo = [&](int n) { return int(random() % unsigned(n + 1)); };
-    int roads[5] = {};
-    const int n = getenv("N") ? atoi(getenv("N")) : 300;
-    for (int i = 0; i < n; ++i) {
-        DrawnScan scan;
-        scan.unSeed = unsigned(i);
-        scan.nWidth = 20 + upTo(600);
-        scan.nHeight = 20 + upTo(600);
-        scan.nResolution = CLASSES[upTo(5)].nFrom + upTo(49);
-        scan.nBacking = upTo(9) == 0 ? upTo(255) : upTo(2) ? 15 + upTo(30) : 235 + upTo(20);
-        scan.nPaper = upTo(3) ? 200 + upTo(55) : 60 + upTo(190);
-        scan.nInk = upTo(120);
-        scan.nNoise = upTo(6);
-        scan.nPixelBytes = upTo(2) ? 1 : 3 + upTo(1);
-        scan.nPadding = upTo(2) ? 0 : upTo(9);
-        scan.nSpecks = upTo(4) ? 0 : upTo(300);
-        Scanned scanned = Draw(scan);
-        scanned.ni.OutImage.BW.Sensitivity = std::uint8_t(upTo(3) ? 20 : 1 + upTo(254));
-        scanned.ni.OutImage.BW.ColorFilter = std::uint8_t(upTo(1) ? 0 : upTo(4));
-        scanned.ni.InImage.BackgroundColor = std::uint8_t(upTo(1) ? 255 : upTo(255));
-        const reference::Result expected = Reference(scanned);
-        ++roads[expected.road];
-        const int nOut = (scan.nWidth + 7) / 8;
-        scanned.ni.OutImage.BW.BytesPerLine = std::uint16_t(nOut);
-        Bytes out(std::size_t(nOut) * scan.nHeight, 0xA5);
-        std::int32_t nStatus = 1;
-        ASSERT_EQ(DoScanEye2(out.data(), scanned.pixels.data(), &scanned.ni, 0, &nStatus, 0), 0);
-        if (expected.gray.empty())
-            continue;
-        int nWrong = 0;
-        for (int y = 0; y < scan.nHeight; ++y)
-            for (int x = 0; x < scan.nWidth / 8 * 8; ++x) {
-                const int nBit = out[std::size_t(y) * nOut + std::size_t(x / 8)] >> (7 - x % 8) & 1;
-                const int nRef = expected.gray[std::size_t(y) * scan.nWidth + std::size_t(x)] >= expected.byThreshold;
-                if (nBit != nRef && nWrong++ < 3)
-                    printf("  page %d T %d (%d dpi, %dx%d, road %d): y %d x %d is %d\n", i, scanned.ni.OutImage.BW.Sensitivity, scan.nResolution, scan.nWidth, scan.nHeight, expected.road, y, x, nBit);
-            }
-        EXPECT_EQ(nWrong, 0) << i;
-    }
-    printf("roads %d %d %d %d %d\n", roads[0], roads[1], roads[2], roads[3], roads[4]);
-}
+  protected:
+    ~SecondMethod() override { SetTeamSize(nTeam); }
+    const int nTeam = TeamSize();
+};
 } // namespace
+
+TEST_F(SecondMethod, GivesTheBitsOfTheReference)
+{
+    std::mt19937 random(1);
+    const auto upTo = [&](int n) { return int(random() % unsigned(n + 1)); };
+    int roads[5]{};
+    for (int i = 0; i < 96; ++i) {
+        const auto &resolution = RESOLUTIONS[std::size_t(i) % std::size(RESOLUTIONS)];
+        const DrawnPage drawn{.nWidth = 20 + upTo(240),
+                              .nHeight = 20 + upTo(180),
+                              .nResolution = resolution.nResolution,
+                              .nBacking = upTo(9) == 0 ? upTo(255)
+                                          : upTo(2)    ? 15 + upTo(30)
+                                                       : 235 + upTo(20),
+                              .nPaper = upTo(3) ? 200 + upTo(55) : 60 + upTo(190),
+                              .nInk = upTo(120),
+                              .nNoise = upTo(6),
+                              .nSpecks = upTo(4) ? 0 : upTo(300),
+                              .nPixelBytes = upTo(2) ? 1 : 3 + upTo(1),
+                              .nSpareBytes = upTo(2) ? 0 : upTo(9)};
+        TestPage page = Draw(drawn, random);
+        page.ni.OutImage.BW.Sensitivity = std::uint8_t(upTo(2) ? 20 : upTo(1) ? 47 : 1 + upTo(254)); // 47: no factor
+        page.ni.OutImage.BW.ColorFilter = std::uint8_t(upTo(1) ? 0 : upTo(4));
+        page.ni.InImage.BackgroundColor = std::uint8_t(upTo(1) ? 255 : upTo(255));
+        SetTeamSize(1 + i % 5);
+        NIDATA ni;
+        SCOPED_TRACE(i);
+        EXPECT_TRUE(Threshold(page, &ni) == ReferenceOf(page, resolution.nReduction, resolution.nMargin, roads));
+    }
+    for (const reference::Road road : {reference::SHARP, reference::REGIONS, reference::FLAT_AREAS})
+        EXPECT_GT(roads[road], 0);
+}
+
+TEST_F(SecondMethod, JoinsTheTilesOfWidePages)
+{
+    std::mt19937 random(2);
+    int roads[5]{};
+    for (const auto &[nWidth, nResolution] : {std::pair(4200, 100), std::pair(8300, 300)}) {
+        const TestPage page = Draw({.nWidth = nWidth, .nHeight = 60, .nResolution = nResolution}, random);
+        NIDATA ni;
+        EXPECT_TRUE(Threshold(page, &ni) == ReferenceOf(page, nResolution / 100, nResolution == 100 ? 4 : 8, roads));
+    }
+}
+
+TEST_F(SecondMethod, WorksInPlaceAndKeepsTheRecord)
+{
+    std::mt19937 random(3);
+    TestPage page = Draw({.nWidth = 203}, random);
+    page.ni.OutImage.BW.BytesPerLine = 27; // the page fills 25
+    NIDATA ni = page.ni;
+    Bytes apart(27 * 200, 0xA5);
+    std::int32_t lStatus = 5;
+    ASSERT_EQ(DoScanEye2(apart.data(), page.pixels.data(), &ni, 0, &lStatus, 0), 0);
+    EXPECT_EQ(lStatus, 5);
+    EXPECT_EQ(+ni.OutImage.ImageWidth, 27u * 8);
+    EXPECT_EQ(+ni.OutImage.ImageHeight, 200u);
+    EXPECT_TRUE(std::memcmp(&ni.InImage, &page.ni.InImage, sizeof ni.InImage) == 0);
+
+    ASSERT_EQ(DoScanEye2(page.pixels.data(), page.pixels.data(), &ni, 0, &lStatus, 0), 0);
+    for (std::size_t i = 0; i < apart.size(); ++i) {
+        if (i % 27 < 25)
+            ASSERT_EQ(page.pixels[i], apart[i]) << i;
+        else
+            ASSERT_EQ(apart[i], 0xA5) << i;
+    }
+}
+
+TEST_F(SecondMethod, TakesPagesOfAnySize)
+{
+    for (const auto &resolution : RESOLUTIONS) {
+        const int nLeast = 2 * resolution.nMargin;
+        for (const auto &[nWidth, nHeight] : {std::pair(1, 1), std::pair(nLeast - 1, 40), std::pair(40, nLeast - 1),
+                                              std::pair(nLeast, nLeast), std::pair(33, nLeast + 1)}) {
+            const int nPixelBytes = nHeight % 2 == 0 ? 1 : nWidth % 2 == 0 ? 3 : 4;
+            std::mt19937 random(4);
+            TestPage page = Draw({.nWidth = nWidth,
+                                  .nHeight = nHeight,
+                                  .nResolution = resolution.nResolution,
+                                  .nSpecks = 500,
+                                  .nPixelBytes = nPixelBytes},
+                                 random);
+            Bytes packed(std::size_t(nWidth / 8 * nHeight));
+            std::int32_t lStatus = 0;
+            const bool bTooSmall = std::min(nWidth, nHeight) < nLeast;
+            EXPECT_EQ(DoScanEye2(packed.data(), page.pixels.data(), &page.ni, 0, &lStatus, 0),
+                      bTooSmall ? ERR_ENGINE : 0);
+            EXPECT_EQ(lStatus, bTooSmall ? SS_ILLEGALDATA : 0);
+            EXPECT_EQ(+page.ni.OutImage.BW.BytesPerLine, bTooSmall ? 0 : nWidth / 8);
+        }
+    }
+}
+
+// What stands between the rows of a blank page is no print.
+TEST_F(SecondMethod, PacksBlankPages)
+{
+    for (int nPixelBytes : {1, 3}) {
+        std::mt19937 random(8);
+        const TestPage page = Draw({.nWidth = 43, .nHeight = 9, .nPixelBytes = nPixelBytes, .nSpareBytes = 5}, random);
+        SecondPage steps{43, 9, 3, 8};
+        steps.byBacking = 200;
+        Bytes packed(7 * 9);
+        NIDATA ni = page.ni;
+        ni.OutImage.BW.BytesPerLine = 7;
+        ASSERT_TRUE(PackBlankPage(steps, packed.data(), page.pixels.data(), ni));
+        for (std::size_t y = 0; y < 9; ++y)
+            for (std::size_t x = 0; x < 48; ++x)
+                EXPECT_EQ(packed[y * 7 + x / 8] >> (7 - x % 8) & 1,
+                          x < 43 ? page.pixels[y * ni.InImage.BytesPerLine + x * std::size_t(nPixelBytes)] >= 128
+                                 : nPixelBytes == 1);
+    }
+}
+
+TEST_F(SecondMethod, LeavesTheResultAloneWithoutBlackAndWhiteOutput)
+{
+    std::mt19937 random(5);
+    TestPage page = Draw({.nWidth = 203}, random);
+    page.ni.OutImage.OutMode = GRAYIMAGE;
+    std::int32_t lStatus = 0;
+    EXPECT_EQ(DoScanEye2(nullptr, page.pixels.data(), &page.ni, 0, &lStatus, 0), 0);
+    EXPECT_EQ(+page.ni.OutImage.ImageWidth, 203u);
+    EXPECT_EQ(lStatus, 0);
+}
+
+TEST_F(SecondMethod, RefusesOtherPixels)
+{
+    Bytes pixels(100 * 100 * 2);
+    NIDATA ni = MakeRecord({.nWidth = 100, .nHeight = 100});
+    ni.InImage.BitsPerPixel = 16;
+    std::int32_t lStatus = 7;
+    EXPECT_EQ(DoScanEye2(pixels.data(), pixels.data(), &ni, 0, &lStatus, 0), ERR_NOTSUPPORT);
+    EXPECT_EQ(lStatus, 7);
+}
+
+TEST_F(SecondMethod, ReportsThatMemoryIsShort)
+{
+    std::mt19937 random(6);
+    const TestPage page = Draw({.nPixelBytes = 3}, random);
+    Bytes packed(32 * 200);
+    std::int32_t lResult = ERR_LOWMEMORY;
+    int nBlocks = 0;
+    for (; lResult == ERR_LOWMEMORY && nBlocks < 100; ++nBlocks) {
+        const ScarceMemory scarce(nBlocks);
+        NIDATA ni = page.ni;
+        std::int32_t lStatus = 0;
+        lResult = DoScanEye2(packed.data(), page.pixels.data(), &ni, 0, &lStatus, 0);
+        EXPECT_EQ(lStatus, lResult == 0 ? 0 : SS_LOWMEMORY);
+        EXPECT_EQ(ScarceMemory::Live(), 0);
+    }
+    EXPECT_EQ(lResult, 0);
+    EXPECT_GT(nBlocks, 10);
+}
+
+TEST_F(SecondMethod, KeepsThePrintOfScans)
+{
+    // Shares of black pixels on the paper, away from its edges.
+    constexpr struct {
+        const char *szFile;
+        int nLeft, nTop, nRight, nBottom;
+        double dLeast, dMost;
+    } SCANS[] = {{"letter-gray.pgm.gz", 400, 400, 1600, 1300, 0.05, 0.15},
+                 {"letter-gray.pgm.gz", 300, 1600, 1600, 2100, 0, 0.0001}, // nothing is printed there
+                 {"blank-gray.pgm.gz", 150, 150, 1150, 1600, 0, 0.0001},
+                 {"white-backing-gray.pgm.gz", 270, 380, 1150, 1400, 0.03, 0.1}};
+    for (const auto &c : SCANS) {
+        SCOPED_TRACE(c.szFile);
+        const Scan scan = ReadScan(c.szFile);
+        if (!scan)
+            GTEST_SKIP() << "no scans here";
+        const TestPage page{scan.pixels,
+                            MakeRecord({.nWidth = scan.nWidth, .nHeight = scan.nHeight, .nResolution = 200})};
+        NIDATA ni;
+        const Bytes pixels = Threshold(page, &ni);
+        int nBlack = 0;
+        for (int y = c.nTop; y < c.nBottom; ++y)
+            for (int x = c.nLeft; x < c.nRight; ++x)
+                nBlack += !pixels[std::size_t(y) * std::size_t(scan.nWidth / 8 * 8) + std::size_t(x)];
+        const double dShare = double(nBlack) / ((c.nRight - c.nLeft) * (c.nBottom - c.nTop));
+        EXPECT_GE(dShare, c.dLeast);
+        EXPECT_LE(dShare, c.dMost);
+    }
+}

@@ -1,35 +1,41 @@
 #include "bilevel/lThreshold.h"
 
+#include "base/Guard.h"
 #include "base/PixelFormats.h"
 #include "base/Threads.h"
 #include "bilevel/PaperArea.h"
 #include "bilevel/PlainThreshold.h"
+#include "bilevel/SecondMethod.h"
 #include "support/Scans.h"
+#include "support/ScarceMemory.h"
 
 #include <algorithm>
+#include <bit>
 #include <gtest/gtest.h>
 #include <random>
-#include <string>
-#include <vector>
+#include <sys/mman.h>
+#include <thread>
 
 namespace
 {
-struct TestPage {
-    NIDATA ni{};
-    std::vector<std::uint8_t> pixels;
+using Bytes = std::vector<std::uint8_t>;
+
+struct Layout {
+    const char *szName = "gray";
+    int nScanMode = GRAYIMAGE, nPixelBytes = 1;
+    int nSpare = 0; // bytes after each row
 };
 
-// A record as callers fill it; rows are nSpare bytes longer than their pixels.
-NIDATA MakeRecord(int nWidth, int nHeight, int nResolution, int nPixelBytes = 1, int nSpare = 0)
+NIDATA MakeRecord(int nWidth, int nHeight, int nResolution, const Layout &layout = {})
 {
     NIDATA ni{};
-    ni.InImage.ScanMode = nPixelBytes == 1 ? GRAYIMAGE : nPixelBytes == 3 ? COLORIMAGE : COLORIMAGE_RGBX;
-    ni.InImage.BitsPerPixel = std::uint8_t(8 * nPixelBytes);
-    ni.InImage.Channels = std::uint8_t(std::min(nPixelBytes, 3));
+    ni.InImage.ScanMode = std::uint8_t(layout.nScanMode);
+    ni.InImage.BitsPerPixel = std::uint8_t(8 * layout.nPixelBytes);
+    ni.InImage.Channels = std::uint8_t(std::min(layout.nPixelBytes, 3));
     ni.InImage.Pixel = std::uint32_t(nWidth);
     ni.InImage.Line = std::uint32_t(nHeight);
     ni.InImage.XRes = ni.InImage.YRes = std::uint16_t(nResolution);
-    ni.InImage.BytesPerLine = std::uint32_t(nWidth * nPixelBytes + nSpare);
+    ni.InImage.BytesPerLine = std::uint32_t(nWidth * layout.nPixelBytes + layout.nSpare);
     ni.InImage.BackgroundColor = 255;
     ni.OutImage.OutMode = BWIMAGE;
     ni.OutImage.BW.Mode = BWMODE_DYNAMIC;
@@ -37,48 +43,241 @@ NIDATA MakeRecord(int nWidth, int nHeight, int nResolution, int nPixelBytes = 1,
     return ni;
 }
 
-// What the plain version makes of the page, packed.
-std::vector<std::uint8_t> PlainResult(const std::uint8_t *pSrc, NIDATA ni)
+// Paper with letters on black backing, a little noisy. What is no pixel is random.
+Bytes DrawPage(const NIDATA &ni, int nPaper)
 {
-    const int nSensitivity = ni.OutImage.BW.Sensitivity;
+    std::mt19937 random(7);
+    const int nWidth = int(ni.InImage.Pixel), nHeight = int(ni.InImage.Line), nPixelBytes = ni.InImage.BitsPerPixel / 8;
+    Bytes page(std::size_t(ni.InImage.BytesPerLine) * ni.InImage.Line);
+    for (std::uint8_t &by : page)
+        by = std::uint8_t(random());
+    for (int y = 0; y < nHeight; ++y)
+        for (int x = 0; x < nWidth; ++x) {
+            const bool bPaper = std::min(x, nWidth - x) > nWidth / 10 && std::min(y, nHeight - y) > nHeight / 10;
+            const bool bInk = x % 13 < 4 && y % 17 < 11;
+            const int nLevel = (!bPaper ? 20 : bInk ? 50 : nPaper) + int(random() % 6);
+            std::uint8_t *pPixel = &page[std::size_t(y) * ni.InImage.BytesPerLine + std::size_t(x * nPixelBytes)];
+            std::fill_n(pPixel + (ni.InImage.ScanMode == COLORIMAGE_XRGB), std::min(nPixelBytes, 3),
+                        std::uint8_t(nLevel));
+        }
+    return page;
+}
+
+Bytes PlainResult(const Bytes &page, NIDATA ni)
+{
     ThresholdContext context;
-    context.nSensitivity = nSensitivity;
-    context.nSensitivityHalf = nSensitivity / 2;
-    std::uint8_t byMean, byConvert;
-    EXPECT_EQ(GetMean(context, pSrc, int(ni.InImage.Pixel), int(ni.InImage.Line), &byMean, &byConvert, &ni), 0);
-    PlainThreshold plain(pSrc, ni);
+    context.nSensitivity = ni.OutImage.BW.Sensitivity;
+    context.nSensitivityHalf = context.nSensitivity / 2;
+    const int nWidth = int(ni.InImage.Pixel), nHeight = int(ni.InImage.Line);
+    std::uint8_t byMean = 0, byConvert = 0;
+    EXPECT_EQ(GetMean(context, page.data(), nWidth, nHeight, &byMean, &byConvert, &ni), 0);
+    PlainThreshold plain(page.data(), ni);
     plain.Reduce(byMean, false);
-    plain.MarkEdges(nSensitivity);
+    plain.MarkEdges(context.nSensitivity);
     plain.Threshold(std::min(plain.nBlackPoint < byMean ? (byMean + plain.nBlackPoint) / 2 : byMean, 128),
                     plain.nEdgeParam);
-    const int nBytes = int(ni.InImage.Pixel) / 8;
-    std::vector<std::uint8_t> packed(std::size_t(nBytes) * ni.InImage.Line);
-    Gray2BW(packed.data(), plain.result.data(), int(ni.InImage.Line), int(ni.InImage.Pixel), nBytes, 127,
-            ni.OutImage.BW.BackgroundColor);
+    Bytes packed(std::size_t(nWidth / 8 * nHeight));
+    Gray2BW(packed.data(), plain.result.data(), nHeight, nWidth, nWidth / 8, 127, 0);
     return packed;
 }
 
-void ExpectSameAsPlain(const std::vector<std::uint8_t> &pixels, NIDATA ni)
+std::int32_t Threshold(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA *pNi, std::int32_t *pStatus)
 {
-    const std::vector<std::uint8_t> expected = PlainResult(pixels.data(), ni);
-    std::vector<std::uint8_t> result(expected.size());
-    std::int32_t lStatus = 0;
-    ASSERT_EQ(DoScanEye(result.data(), pixels.data(), &ni, ni.InImage.Line, &lStatus, 0), 0);
-    EXPECT_EQ(lStatus, 0);
-    const auto differs = std::mismatch(expected.begin(), expected.end(), result.begin()).first;
-    EXPECT_EQ(differs - expected.begin(), std::ptrdiff_t(expected.size()));
+    *pStatus = 0;
+    return DoScanEye(pDst, pSrc, pNi, pNi->InImage.Line, pStatus, 0);
 }
 } // namespace
 
-TEST(lThreshold, Scans)
+TEST(lThreshold, EqualsThePlainVersion)
 {
-    for (const char *f : {"letter-gray.pgm.gz", "punched-gray.pgm.gz", "red-print-colour.ppm.gz", "receipt-gray.pgm.gz", "card-colour.ppm.gz", "blank-gray.pgm.gz", "torn-gray.pgm.gz", "flatbed-gray.pgm.gz"}) {
-        const Scan scan = ReadScan(f);
-        for (int nRes : {200, 300, 600, 1200}) for (int s : {0,1, 5, 20, 60, 127, 128}) {
-            SCOPED_TRACE(std::string(f) + " " + std::to_string(nRes)+" "+std::to_string(s));
-            NIDATA ni = MakeRecord(scan.nWidth, scan.nHeight, nRes, scan.nBitsPerPixel / 8);
-            ni.OutImage.BW.Sensitivity=s?s:20;
-            ExpectSameAsPlain(scan.pixels, ni);
+    constexpr Layout LAYOUTS[] = {{},
+                                  {"gray, spare bytes", GRAYIMAGE, 1, 3},
+                                  {"colour", COLORIMAGE, 3, 0},
+                                  {"colour, spare bytes", COLORIMAGE, 3, 2},
+                                  {"last byte unused", COLORIMAGE_RGBX, 4, 0},
+                                  {"first byte unused", COLORIMAGE_XRGB, 4, 0}};
+    for (const Layout &layout : LAYOUTS)
+        for (const int nResolution : {0, 249, 250, 499, 500, 899, 900, 65535})
+            for (const int nPaper : {225, 130}) { // the darker one is brightened
+                SCOPED_TRACE(testing::Message() << layout.szName << ", " << nResolution << " dpi, paper " << nPaper);
+                NIDATA ni = MakeRecord(203, 190, nResolution, layout);
+                Bytes page = DrawPage(ni, nPaper);
+                const Bytes expected = PlainResult(page, ni);
+                Bytes packed(expected.size());
+                std::int32_t lStatus;
+                NIDATA copy = ni;
+                ASSERT_EQ(Threshold(packed.data(), page.data(), &copy, &lStatus), 0);
+                ASSERT_EQ(packed, expected);
+                ASSERT_EQ(Threshold(page.data(), page.data(), &ni, &lStatus), 0); // in place
+                page.resize(packed.size());
+                ASSERT_EQ(page, expected);
+            }
+}
+
+TEST(lThreshold, WritesTheRecord)
+{
+    constexpr struct {
+        int nOutMode, nSensitivity, nBytesPerLine;
+        int nSensitivityAfter, nBytesPerLineAfter;
+        std::uint32_t unWidth;
+    } CASES[] = {{BWIMAGE, 0, 0, 20, 125, 1000}, {BWIMAGE, 35, 130, 35, 130, 1040}, {GRAYIMAGE, 0, 0, 20, 125, 1001}};
+    for (const auto &c : CASES) {
+        NIDATA ni = MakeRecord(1001, 40, 200);
+        ni.OutImage.OutMode = std::uint16_t(c.nOutMode);
+        ni.OutImage.BW.Sensitivity = std::uint8_t(c.nSensitivity);
+        ni.OutImage.BW.BytesPerLine = std::uint16_t(c.nBytesPerLine);
+        const Bytes page = DrawPage(ni, 225), untouched(130 * 40, 0x5A);
+        Bytes packed = untouched;
+        std::int32_t lStatus;
+        EXPECT_EQ(Threshold(packed.data(), page.data(), &ni, &lStatus), 0);
+        EXPECT_EQ(lStatus, 0);
+        // The record is packed: + takes a field's value, which may not lie where its type would.
+        EXPECT_EQ(ni.OutImage.BW.Sensitivity, c.nSensitivityAfter);
+        EXPECT_EQ(+ni.OutImage.BW.BytesPerLine, c.nBytesPerLineAfter);
+        EXPECT_EQ(+ni.OutImage.ImageWidth, c.unWidth);
+        EXPECT_EQ(+ni.OutImage.ImageHeight, 40u);
+        EXPECT_EQ(packed == untouched, c.nOutMode != BWIMAGE);
+    }
+}
+
+TEST(lThreshold, TakesPagesOfAnySize)
+{
+    for (const int nResolution : {0, 300, 65535})
+        for (int nWidth = 1; nWidth < 70; nWidth += nWidth < 9 ? 1 : 12)
+            for (int nHeight = 1; nHeight < 70; nHeight += nHeight < 9 ? 1 : 12) {
+                NIDATA ni = MakeRecord(nWidth, nHeight, nResolution);
+                const Bytes page = DrawPage(ni, 225);
+                Bytes packed(std::size_t(nWidth / 8 * nHeight));
+                std::int32_t lStatus;
+                ASSERT_EQ(Threshold(packed.data(), page.data(), &ni, &lStatus), 0) << nWidth << " by " << nHeight;
+                ASSERT_EQ(lStatus, 0);
+            }
+}
+
+TEST(lThreshold, RefusesPixelsItDoesNotKnow)
+{
+    for (const bool bChannels : {true, false}) {
+        NIDATA ni = MakeRecord(40, 40, 200);
+        (bChannels ? ni.InImage.Channels : ni.InImage.BitsPerPixel) = bChannels ? 4 : 16;
+        const Bytes page(80 * 40, 200), untouched(5 * 40, 0x5A);
+        Bytes packed = untouched;
+        std::int32_t lStatus;
+        EXPECT_EQ(Threshold(packed.data(), page.data(), &ni, &lStatus), ERR_NOTSUPPORT);
+        EXPECT_EQ(lStatus, SS_BITSUNSUPPORTED);
+        EXPECT_EQ(packed, untouched);
+    }
+}
+
+TEST(lThreshold, GivesUpWithoutMemory)
+{
+    int nBlocks = 0;
+    for (std::int32_t lResult = ERR_LOWMEMORY; lResult != 0; ++nBlocks) {
+        NIDATA ni = MakeRecord(203, 190, 300, {"colour", COLORIMAGE, 3, 0});
+        const Bytes page = DrawPage(ni, 225);
+        Bytes packed(25 * 190);
+        std::int32_t lStatus;
+        const ScarceMemory memory(nBlocks);
+        lResult = Threshold(packed.data(), page.data(), &ni, &lStatus);
+        ASSERT_TRUE(lResult == 0 || (lResult == ERR_LOWMEMORY && lStatus == SS_LOWMEMORY)) << nBlocks << " blocks";
+        ASSERT_EQ(ScarceMemory::Live(), 0);
+    }
+    EXPECT_GT(nBlocks, 4);
+}
+
+TEST(lThreshold, AShortResultBufferIsAFailedConversion)
+{
+    constexpr std::size_t PAGE = 4096;
+    auto *pPages = static_cast<std::uint8_t *>(
+        mmap(nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
+    ASSERT_NE(pPages, MAP_FAILED);
+    mprotect(pPages + PAGE, PAGE, PROT_NONE);
+    for (const int nHeight : {64, 65}) { // 64 bytes each
+        NIDATA ni = MakeRecord(512, nHeight, 200);
+        const Bytes page = DrawPage(ni, 225);
+        std::int32_t lStatus;
+        EXPECT_EQ(Threshold(pPages, page.data(), &ni, &lStatus), 0);
+        EXPECT_EQ(lStatus, nHeight == 64 ? 0 : SS_CONVERSIONFAILED);
+    }
+    munmap(pPages, 2 * PAGE);
+}
+
+TEST(lThreshold, FrontAndRearAtOnce)
+{
+    struct Side {
+        NIDATA ni;
+        Bytes page, expected, packed;
+    } sides[2];
+    const int nTeam = TeamSize();
+    SetTeamSize(2);
+    for (int i = 0; i < 2; ++i) {
+        Side &side = sides[i];
+        side.ni = MakeRecord(400, 300, i ? 200 : 300);
+        side.ni.OutImage.BW.Sensitivity = i ? 60 : 10;
+        side.page = DrawPage(side.ni, i ? 225 : 140);
+        side.expected = PlainResult(side.page, side.ni);
+        side.packed.resize(side.expected.size());
+    }
+    const auto run = [](Side &side) {
+        for (int i = 0; i < 20; ++i) {
+            NIDATA ni = side.ni;
+            std::int32_t lStatus;
+            Threshold(side.packed.data(), side.page.data(), &ni, &lStatus);
+            if (side.packed != side.expected)
+                break;
         }
+    };
+    std::thread rear(run, std::ref(sides[1]));
+    run(sides[0]);
+    rear.join();
+    SetTeamSize(nTeam);
+    for (const Side &side : sides)
+        EXPECT_EQ(side.packed, side.expected);
+}
+
+TEST(lThreshold, HandsTheSecondMethodItsPages)
+{
+    NIDATA ni = MakeRecord(203, 190, 200);
+    ni.OutImage.BW.Mode = BWMODE_DYNAMIC2;
+    const Bytes page = DrawPage(ni, 225);
+    Bytes packed(25 * 190), expected(packed);
+    NIDATA copy = ni;
+    std::int32_t lStatus = 0;
+    EXPECT_EQ(DoScanEye2(expected.data(), page.data(), &copy, 190, &lStatus, 0),
+              Threshold(packed.data(), page.data(), &ni, &lStatus));
+    EXPECT_EQ(packed, expected);
+}
+
+// The paper comes out white with black print on it, whatever the scanner did to it.
+TEST(lThreshold, ReadsRealScans)
+{
+    constexpr struct {
+        const char *szFile;
+        PaperRect rect;       // inside the paper
+        double dLeast, dMost; // of it is print
+    } SCANS[] = {
+        {"letter-gray.pgm.gz", {300, 500, 1600, 1400}, 0.04, 0.12},
+        {"blank-gray.pgm.gz", {100, 100, 1200, 1680}, 0, 0.001},
+        {"torn-gray.pgm.gz", {150, 200, 700, 1300}, 0.05, 0.2},
+        {"white-backing-gray.pgm.gz", {150, 150, 1150, 1600}, 0.01, 0.1},
+        {"form-colour.ppm.gz", {100, 100, 1130, 820}, 0.02, 0.2},
+    };
+    for (const auto &c : SCANS) {
+        SCOPED_TRACE(c.szFile);
+        const Scan scan = ReadScan(c.szFile);
+        if (!scan)
+            GTEST_SKIP() << "no scans";
+        const Layout layout{c.szFile, scan.nBitsPerPixel == 8 ? GRAYIMAGE : COLORIMAGE, scan.nBitsPerPixel / 8, 0};
+        NIDATA ni = MakeRecord(scan.nWidth, scan.nHeight, 200, layout);
+        const int nBytes = scan.nWidth / 8;
+        Bytes packed(std::size_t(nBytes) * scan.nHeight);
+        std::int32_t lStatus;
+        ASSERT_EQ(Threshold(packed.data(), scan.pixels.data(), &ni, &lStatus), 0);
+        int nWhite = 0, nAll = 0;
+        for (int y = c.rect.top; y < c.rect.bottom; ++y)
+            for (int x = c.rect.left / 8; x < c.rect.right / 8; ++x, nAll += 8)
+                nWhite += std::popcount(packed[std::size_t(y * nBytes + x)]);
+        const double dPrint = 1 - double(nWhite) / nAll;
+        EXPECT_GE(dPrint, c.dLeast);
+        EXPECT_LE(dPrint, c.dMost);
     }
 }

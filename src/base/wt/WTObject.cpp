@@ -93,6 +93,9 @@ template <class Belongs> class Fill
     bool MarkRuns(const Search &search, Search *pNext)
     {
         std::uint8_t *const pRow = m_image.Row(search.y);
+        // The processor does not guess by itself that the fill goes on a whole line further.
+        if (const std::int32_t yAhead = search.y - 3 * search.iBack; HasRow(yAhead))
+            __builtin_prefetch(m_image.Row(yAhead) + search.xFrom);
         for (std::int32_t x = search.xFrom; x <= search.xTo; ++x) {
             x = Find(pRow, x, search.xTo);
             if (x > search.xTo)
