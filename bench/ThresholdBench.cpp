@@ -1,4 +1,4 @@
-// The dynamic threshold on an A4 page at 300 dpi, beside a memcpy of the page in gray.
+// Both methods of the dynamic threshold on an A4 page at 300 dpi, beside a memcpy of the page in gray.
 #include "base/Threads.h"
 #include "bilevel/lThreshold.h"
 #include "platform/FaultTrap.h"
@@ -51,11 +51,11 @@ void BM_memcpy(benchmark::State &state)
 
 void BM_DoScanEye(benchmark::State &state)
 {
-    const int nPaper = int(state.range(0)), nPixelBytes = int(state.range(1));
+    const int nPaper = int(state.range(1)), nPixelBytes = int(state.range(2));
     const std::vector<std::uint8_t> page = DrawLetter(nPaper, nPixelBytes);
     std::vector<std::uint8_t> result(std::size_t(WIDTH / 8) * HEIGHT);
     const int nTeam = TeamSize();
-    if (state.range(2) == 1)
+    if (state.range(3) == 1)
         SetTeamSize(1);
     platform::HoldTraps(); // as an export does
     for (auto _ : state) {
@@ -69,6 +69,7 @@ void BM_DoScanEye(benchmark::State &state)
         ni.InImage.BytesPerLine = std::uint32_t(WIDTH * nPixelBytes);
         ni.InImage.BackgroundColor = 255;
         ni.OutImage.OutMode = BWIMAGE;
+        ni.OutImage.BW.Mode = std::uint8_t(state.range(0));
         ni.OutImage.BW.Sensitivity = 20;
         std::int32_t lStatus = 0;
         if (DoScanEye(result.data(), page.data(), &ni, HEIGHT, &lStatus, 0) != 0)
@@ -82,7 +83,8 @@ void BM_DoScanEye(benchmark::State &state)
 
 BENCHMARK(BM_memcpy)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_DoScanEye)
-    ->ArgNames({"paper", "bytes", "team"})
-    ->ArgsProduct({{225, 150}, {1, 3}, {1, 0}}) // 150: the gamma table is needed; team 0: the library's own
+    ->ArgNames({"mode", "paper", "bytes", "team"})                // team 0: the library's own
+    ->ArgsProduct({{BWMODE_DYNAMIC}, {225, 150}, {1, 3}, {1, 0}}) // 150: the gamma table is needed
+    ->ArgsProduct({{BWMODE_DYNAMIC2}, {225}, {1, 3}, {1, 0}})
     ->Unit(benchmark::kMicrosecond)
     ->UseRealTime();

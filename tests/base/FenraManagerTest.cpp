@@ -1,7 +1,7 @@
 #include "base/FenraManager.h"
 
-#include "Quillmarch.h"
 #include "base/Settings.h"
+#include "Quillmarch.h"
 #include "support/DebugLog.h"
 #include "support/TcpServer.h"
 

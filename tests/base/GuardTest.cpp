@@ -4,6 +4,7 @@
 #include "base/CrashLog.h"
 #include "base/Threads.h"
 #include "support/Files.h"
+#include "support/ShortBuffer.h"
 
 #include <csetjmp>
 #include <csignal>
@@ -11,8 +12,6 @@
 #include <gtest/gtest.h>
 #include <new>
 #include <stdexcept>
-#include <sys/mman.h>
-#include <thread>
 
 namespace
 {
@@ -146,15 +145,10 @@ TEST(Guard, LeavesTheHostItsOwnFaults)
 
 TEST(Guard, FindsAShortOrReadOnlyBufferBeforeTheWork)
 {
-    constexpr std::size_t PAGE = 4096;
-    auto *pPages = static_cast<std::uint8_t *>(
-        mmap(nullptr, 3 * PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    ASSERT_NE(pPages, MAP_FAILED);
-    mprotect(pPages + PAGE, PAGE, PROT_READ);
-    mprotect(pPages + 2 * PAGE, PAGE, PROT_NONE);
-    EXPECT_FALSE(Guarded([&] { ReadEveryPage(pPages + 1, 2 * PAGE - 1); }));
-    EXPECT_TRUE(Guarded([&] { ReadEveryPage(pPages + 1, 2 * PAGE); }));
-    EXPECT_FALSE(Guarded([&] { WriteEveryPage(pPages, PAGE); }));
-    EXPECT_TRUE(Guarded([&] { WriteEveryPage(pPages, PAGE + 1); }));
-    munmap(pPages, 3 * PAGE);
+    const ShortBuffer buffer(true);
+    constexpr std::size_t SIZE = ShortBuffer::SIZE;
+    EXPECT_FALSE(Guarded([&] { ReadEveryPage(buffer.get() + 1, 2 * SIZE - 1); }));
+    EXPECT_TRUE(Guarded([&] { ReadEveryPage(buffer.get() + 1, 2 * SIZE); }));
+    EXPECT_FALSE(Guarded([&] { WriteEveryPage(buffer.get(), SIZE); }));
+    EXPECT_TRUE(Guarded([&] { WriteEveryPage(buffer.get(), SIZE + 1); }));
 }

@@ -3,11 +3,11 @@
 #include "base/Guard.h"
 #include "Quillmarch.h"
 #include "support/Files.h"
+#include "support/ShortBuffer.h"
 
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <numeric>
-#include <sys/mman.h>
 #include <vector>
 
 namespace
@@ -112,18 +112,14 @@ TEST(Tiff, RefusesWhatIsNoImage)
 
 TEST(Tiff, AShortBufferLeavesNoHalfFile)
 {
-    constexpr std::size_t PAGE = 4096;
-    auto *pPages = static_cast<std::uint8_t *>(
-        mmap(nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    ASSERT_NE(pPages, MAP_FAILED);
-    mprotect(pPages + PAGE, PAGE, PROT_NONE);
+    const ShortBuffer buffer;
+    constexpr int ROW = 64, ROWS = int(ShortBuffer::SIZE) / ROW;
     const TestFolder folder;
     const std::string path = folder.File("page.tif");
-    EXPECT_TRUE(Guarded([&] { SaveTiffFile(pPages, 64, 65, 64, 8, 1, 300, 300, path.c_str()); }));
+    EXPECT_TRUE(Guarded([&] { SaveTiffFile(buffer.get(), ROW, ROWS + 1, ROW, 8, 1, 300, 300, path.c_str()); }));
     EXPECT_FALSE(std::filesystem::exists(path));
-    EXPECT_FALSE(Guarded([&] { SaveTiffFile(pPages, 64, 64, 64, 8, 1, 300, 300, path.c_str()); }));
-    EXPECT_EQ(std::filesystem::file_size(path), 168 + PAGE);
-    munmap(pPages, 2 * PAGE);
+    EXPECT_FALSE(Guarded([&] { SaveTiffFile(buffer.get(), ROW, ROWS, ROW, 8, 1, 300, 300, path.c_str()); }));
+    EXPECT_EQ(std::filesystem::file_size(path), 168 + ShortBuffer::SIZE);
 }
 
 TEST(Tiff, TakesWidePaths)

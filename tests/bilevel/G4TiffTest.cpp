@@ -2,19 +2,16 @@
 
 #include "base/Buffer.h"
 #include "support/DebugLog.h"
+#include "support/DecodeTiff.h"
 #include "support/Files.h"
 #include "support/Scans.h"
 #include "support/ScarceMemory.h"
 
 #include <algorithm>
-#include <cstdarg>
 #include <cstring>
 #include <gtest/gtest.h>
 #include <random>
 #include <string>
-#include <sys/mman.h>
-#include <tiffio.h>
-#include <unistd.h>
 #include <utility>
 #include <vector>
 
@@ -71,35 +68,11 @@ Result Save(const Page &page, std::uint8_t byCompression)
     return result;
 }
 
-std::string tiffMessages;
-void NoteMessage(const char *, const char *szFormat, std::va_list arguments)
-{
-    char szText[200];
-    std::vsnprintf(szText, sizeof szText, szFormat, arguments);
-    tiffMessages += std::string(szText) + "\n";
-}
-
-// What libtiff reads, as rows without padding and with 1 for white.
 Page Decode(const Bytes &file)
 {
-    const int nFile = memfd_create("page", 0);
-    EXPECT_EQ(pwrite(nFile, file.data(), file.size(), 0), ssize_t(file.size()));
-    tiffMessages.clear();
-    TIFFSetErrorHandler(NoteMessage);
-    TIFFSetWarningHandler(NoteMessage);
-    std::uint32_t unWidth = 0, unHeight = 0;
-    TIFF *pTiff = TIFFFdOpen(nFile, "page", "r"); // closing it closes the file
-    EXPECT_TRUE(pTiff) << tiffMessages;
-    if (!pTiff)
-        return Page(0, 0);
-    TIFFGetField(pTiff, TIFFTAG_IMAGEWIDTH, &unWidth);
-    TIFFGetField(pTiff, TIFFTAG_IMAGELENGTH, &unHeight);
-    Page page(unWidth, unHeight);
-    EXPECT_EQ(TIFFReadEncodedStrip(pTiff, 0, page.rows.data(), tmsize_t(page.rows.size())), tmsize_t(page.rows.size()));
-    TIFFClose(pTiff);
-    EXPECT_EQ(tiffMessages, "");
-    for (std::uint8_t &byPixels : page.rows)
-        byPixels = std::uint8_t(~byPixels); // the file says that white is 0
+    DecodedPage decoded = DecodeTiff(file);
+    Page page(decoded.unWidth, decoded.unHeight);
+    page.rows = std::move(decoded.rows);
     return page;
 }
 

@@ -8,12 +8,12 @@
 #include "bilevel/SecondMethod.h"
 #include "support/Scans.h"
 #include "support/ScarceMemory.h"
+#include "support/ShortBuffer.h"
 
 #include <algorithm>
 #include <bit>
 #include <gtest/gtest.h>
 #include <random>
-#include <sys/mman.h>
 #include <thread>
 
 namespace
@@ -121,6 +121,7 @@ TEST(lThreshold, WritesTheRecord)
         int nSensitivityAfter, nBytesPerLineAfter;
         std::uint32_t unWidth;
     } CASES[] = {{BWIMAGE, 0, 0, 20, 125, 1000}, {BWIMAGE, 35, 130, 35, 130, 1040}, {GRAYIMAGE, 0, 0, 20, 125, 1001}};
+    IdentifyProductSetting(nullptr, nullptr, nullptr); // as the start of the library does
     for (const auto &c : CASES) {
         NIDATA ni = MakeRecord(1001, 40, 200);
         ni.OutImage.OutMode = std::uint16_t(c.nOutMode);
@@ -186,19 +187,14 @@ TEST(lThreshold, GivesUpWithoutMemory)
 
 TEST(lThreshold, AShortResultBufferIsAFailedConversion)
 {
-    constexpr std::size_t PAGE = 4096;
-    auto *pPages = static_cast<std::uint8_t *>(
-        mmap(nullptr, 2 * PAGE, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0));
-    ASSERT_NE(pPages, MAP_FAILED);
-    mprotect(pPages + PAGE, PAGE, PROT_NONE);
+    const ShortBuffer buffer;
     for (const int nHeight : {64, 65}) { // 64 bytes each
         NIDATA ni = MakeRecord(512, nHeight, 200);
         const Bytes page = DrawPage(ni, 225);
         std::int32_t lStatus;
-        EXPECT_EQ(Threshold(pPages, page.data(), &ni, &lStatus), 0);
+        EXPECT_EQ(Threshold(buffer.get(), page.data(), &ni, &lStatus), 0);
         EXPECT_EQ(lStatus, nHeight == 64 ? 0 : SS_CONVERSIONFAILED);
     }
-    munmap(pPages, 2 * PAGE);
 }
 
 TEST(lThreshold, FrontAndRearAtOnce)
