@@ -45,7 +45,10 @@ void ReportException(const char *szExport, const char *szWhere)
     AppendCrashLog(line.c_str(), std::uint32_t(line.size() + 1));
 }
 
-void ReadEveryPage(const void *pBuffer, std::uint64_t unSize)
+// What lies behind a buffer that is too short is not ours, and the address sanitizer would say so.
+#define BEYOND_BUFFERS __attribute__((no_sanitize("address")))
+
+BEYOND_BUFFERS void ReadEveryPage(const void *pBuffer, std::uint64_t unSize)
 {
     const volatile std::uint8_t *pBytes = static_cast<const std::uint8_t *>(pBuffer);
     for (std::uint64_t i = 0; i < unSize; i += MEMORY_PAGE)
@@ -54,11 +57,12 @@ void ReadEveryPage(const void *pBuffer, std::uint64_t unSize)
         (void)pBytes[unSize - 1];
 }
 
-void WriteEveryPage(void *pBuffer, std::uint64_t unSize)
+BEYOND_BUFFERS void WriteEveryPage(void *pBuffer, std::uint64_t unSize)
 {
-    volatile std::uint8_t *pBytes = static_cast<std::uint8_t *>(pBuffer);
+    // In one step, so that nothing another thread writes there meanwhile is lost.
+    auto *pBytes = static_cast<std::uint8_t *>(pBuffer);
     for (std::uint64_t i = 0; i < unSize; i += MEMORY_PAGE)
-        pBytes[i] = pBytes[i];
+        __atomic_fetch_or(&pBytes[i], 0, __ATOMIC_RELAXED);
     if (unSize)
-        pBytes[unSize - 1] = pBytes[unSize - 1];
+        __atomic_fetch_or(&pBytes[unSize - 1], 0, __ATOMIC_RELAXED);
 }

@@ -142,6 +142,6 @@ TEST(ThresholdExport, CompressesOnlyWhatItHasPacked)
     std::uint8_t *pResult = page.data();
     EXPECT_EQ(lThreshold(pixels.data(), &pResult, &ni, nullptr, nullptr), 0);
     EXPECT_EQ(pResult, page.data());
-    EXPECT_EQ(ni.OutImage.ImageWidth, 100u);
+    EXPECT_EQ(+ni.OutImage.ImageWidth, 100u); // + takes the value: the record has no alignment
     EXPECT_EQ(std::count(page.begin(), page.end(), 0x55), std::ptrdiff_t(page.size()));
 }
