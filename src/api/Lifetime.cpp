@@ -11,6 +11,7 @@
 #include "base/Threads.h"
 #include "base/Version.h"
 #include "platform/FaultTrap.h"
+#include "platform/Heap.h"
 #include "platform/Paths.h"
 #include "platform/Process.h"
 #include "platform/ThreadTeam.h"
@@ -157,6 +158,7 @@ void End()
     ResetModules();
     ResetIniCache();
     LogMemoryUsage();
+    platform::DropKeptBlocks();
 }
 
 // A folder may be given as the path of a file in it: a last component with a "." in it is that file's name.
@@ -272,6 +274,7 @@ std::int32_t DllMain(const void *pModule, std::uint32_t unReason, void *)
         ResetModules();
         ResetIniCache();
         LogMemoryUsage();
+        platform::DropKeptBlocks();
         DropEmptyCrowd();
     }
     QM_LOG(LOG_API, "Out: %d\n", 1);

@@ -10,7 +10,7 @@
 #include <atomic>
 #include <cstdint>
 
-constexpr int NO_ORIGIN = -1; // not a live block; else 0 for the library heap, or the number of a caller's allocator
+constexpr int NO_ORIGIN = -1; // not a live block; other origins are small numbers, most often 0
 
 struct LiveBucket {
     static constexpr int OWN = platform::THREAD_STRIPES, ALL = 16;

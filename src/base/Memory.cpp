@@ -23,12 +23,12 @@ struct AllocFunctions {
     bool IsComplete() const { return pfnAllocate && pfnFree && pfnReallocate && pfnBlockSize; }
 };
 
-constexpr int LIBRARY_HEAP = 0;
-constexpr int PARTIAL_TABLE = -1;
+// Origins of live blocks, beside NO_ORIGIN.
+constexpr int LIBRARY_HEAP = 0, LARGE_ON_HEAP = 1, FIRST_ALLOCATOR = 2;
+constexpr int PARTIAL_TABLE = -1; // in force instead of an origin: nothing is allocated
 constexpr int MAX_ALLOCATORS = 64;
 
-// Every allocator that a caller has installed, so that a block goes back to the one that made it. An origin of n
-// stands for entry n - 1.
+// Every allocator that a caller has installed, so that a block goes back to the one that made it.
 std::mutex allocatorMutex;
 AllocFunctions aAllocators[MAX_ALLOCATORS];
 std::atomic<int> nAllocators{0};
@@ -43,11 +43,18 @@ bool IsPlain()
 
 const AllocFunctions &AllocatorOf(int nOrigin)
 {
-    return aAllocators[nOrigin - 1];
+    return aAllocators[nOrigin - FIRST_ALLOCATOR];
+}
+
+int OriginOnHeap(std::size_t nSize)
+{
+    return nSize >= platform::LARGE_BLOCK ? LARGE_ON_HEAP : LIBRARY_HEAP;
 }
 
 void *AllocateOnHeap(void *pBlock, std::uint32_t unSize, bool bZeroFilled)
 {
+    if (!pBlock && unSize >= platform::LARGE_BLOCK)
+        return platform::LargeAllocate(unSize, bZeroFilled);
     if (!pBlock)
         return unSize ? platform::HeapAllocate(unSize, bZeroFilled) : nullptr;
     const std::size_t nOldSize = platform::HeapBlockSize(pBlock);
@@ -79,10 +86,10 @@ void *AllocateFromCaller(const AllocFunctions &functions, void *pBlock, std::uin
 
 void FreeToOrigin(void *pBlock, int nOrigin)
 {
-    if (nOrigin == LIBRARY_HEAP) {
-        platform::HeapFree(pBlock);
-        return;
-    }
+    if (nOrigin == LIBRARY_HEAP)
+        return platform::HeapFree(pBlock);
+    if (nOrigin == LARGE_ON_HEAP)
+        return platform::LargeFree(pBlock);
     QM_LOG(LOG_MEMORY, "Free buffer with external user provided functions.\n");
     platform::RunTrapped([&] { AllocatorOf(nOrigin).pfnFree(pBlock); });
 }
@@ -94,9 +101,11 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
     if (pBlock)
         nOrigin = TakeLiveBlock(pBlock); // nobody else can free it while it moves
     void *pResult = nullptr;
-    if (nOrigin == LIBRARY_HEAP)
+    if (nOrigin == LIBRARY_HEAP || nOrigin == LARGE_ON_HEAP) {
         pResult = AllocateOnHeap(pBlock, unSize, bZeroFilled);
-    else if (nOrigin > LIBRARY_HEAP) {
+        if (pResult)
+            nOrigin = OriginOnHeap(pBlock ? platform::HeapBlockSize(pResult) : unSize);
+    } else if (nOrigin != NO_ORIGIN) {
         if (platform::RunTrapped(
                 [&] { pResult = AllocateFromCaller(AllocatorOf(nOrigin), pBlock, unSize, bZeroFilled); }))
             pResult = nullptr;
@@ -155,8 +164,8 @@ template <class T> int AllocateTable(std::uint64_t unSize, T **ppTable)
 void *AllocateMemory(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
 {
     if (!pBlock && unSize && IsPlain()) {
-        if (void *pNew = platform::HeapAllocate(unSize, unFlags & ZERO_FILLED)) {
-            AddLiveBlock(pNew, LIBRARY_HEAP);
+        if (void *pNew = AllocateOnHeap(nullptr, unSize, unFlags & ZERO_FILLED)) {
+            AddLiveBlock(pNew, OriginOnHeap(unSize));
             return pNew;
         }
     }
@@ -176,8 +185,11 @@ void *AllocateMemoryInternal(void *pBlock, std::uint32_t unSize, std::uint16_t u
 int32_t FreeMemory(void *pBlock)
 {
     if (IsPlain()) {
-        if (TakeLiveBlock(pBlock) == LIBRARY_HEAP)
+        const int nOrigin = TakeLiveBlock(pBlock);
+        if (nOrigin == LIBRARY_HEAP)
             platform::HeapFree(pBlock);
+        else if (nOrigin == LARGE_ON_HEAP)
+            platform::LargeFree(pBlock);
         return 0;
     }
     return nOriginInForce.load(std::memory_order_relaxed) == PARTIAL_TABLE ? 0 : Free(pBlock);
@@ -193,7 +205,7 @@ void ReleaseCallersPage(void *pBlock)
     const int nOrigin = nOriginInForce;
     if (OriginOfLiveBlock(pBlock) != NO_ORIGIN)
         FreeMemory(pBlock);
-    else if (pBlock && nOrigin > LIBRARY_HEAP)
+    else if (pBlock && nOrigin >= FIRST_ALLOCATOR)
         FreeToOrigin(pBlock, nOrigin);
 }
 
@@ -219,7 +231,7 @@ int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree
         aAllocators[nKnown] = functions;
         ++nAllocators;
     }
-    nOriginInForce = nKnown + 1;
+    nOriginInForce = nKnown + FIRST_ALLOCATOR;
     return 1;
 }
 

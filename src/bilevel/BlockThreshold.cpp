@@ -27,8 +27,8 @@ template <class Limit> Limit Highest(Limit unOne, Limit unOther)
 }
 
 template <class Limit>
-[[gnu::target_clones("avx2", "default")]] void StrongLimits(Limit *__restrict pLimits, const std::uint8_t *pEdge,
-                                                            const std::uint8_t *pThumb, int nThumbWidth)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+StrongLimits(Limit *__restrict pLimits, const std::uint8_t *pEdge, const std::uint8_t *pThumb, int nThumbWidth)
 {
 #pragma omp simd
     for (int x = 0; x < nThumbWidth; ++x) {
@@ -40,8 +40,8 @@ template <class Limit>
 
 // The highest limit of a block and its four neighbours, or of the nine in a square.
 template <class Limit>
-[[gnu::target_clones("avx2", "default")]] void JoinCrosses(Limit *__restrict pLimits, const Limit *pFound,
-                                                           std::int64_t llStride, int nCount)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+JoinCrosses(Limit *__restrict pLimits, const Limit *pFound, std::int64_t llStride, int nCount)
 {
 #pragma omp simd
     for (int x = 0; x < nCount; ++x) {
@@ -52,8 +52,8 @@ template <class Limit>
 }
 
 template <class Limit>
-[[gnu::target_clones("avx2", "default")]] void JoinSquares(Limit *__restrict pLimits, const Limit *pFound,
-                                                           std::int64_t llStride, int nCount)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+JoinSquares(Limit *__restrict pLimits, const Limit *pFound, std::int64_t llStride, int nCount)
 {
 #pragma omp simd
     for (int x = 0; x < nCount; ++x) {
@@ -66,9 +66,9 @@ template <class Limit>
 }
 
 template <class Limit>
-[[gnu::target_clones("avx2", "default")]] void RaiseDarkBlocks(Limit *__restrict pLimits, const std::uint8_t *pEdge,
-                                                               const std::uint8_t *pThumb, std::uint8_t byLevel,
-                                                               int nCount)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+RaiseDarkBlocks(Limit *__restrict pLimits, const std::uint8_t *pEdge, const std::uint8_t *pThumb, std::uint8_t byLevel,
+                int nCount)
 {
 #pragma omp simd
     for (int x = 0; x < nCount; ++x) {
@@ -78,7 +78,8 @@ template <class Limit>
 }
 
 template <int K, class Limit>
-[[gnu::target_clones("avx2", "default")]] void WidenLimits(Limit *__restrict pPixels, const Limit *pBlocks, int nBlocks)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void WidenLimits(Limit *__restrict pPixels,
+                                                                             const Limit *pBlocks, int nBlocks)
 {
 #pragma omp simd
     for (int x = 0; x < nBlocks; ++x)
@@ -93,7 +94,8 @@ struct Planes {
 
 template <class Limit> struct Page : Planes {
     // What the blocks on an edge have found for the cross and for the square round them: rows of nThumbWidth, each
-    // between two zeros. In the first three and the last three rows nothing is looked for. Null where that is not done.
+    // between two zeros. The first and the last row are not in use, and in the next two nothing is looked for. Null
+    // where that is not done.
     Limit *pCross = nullptr, *pSquare = nullptr;
 
     std::int64_t Stride() const { return nThumbWidth + 2; }
@@ -104,8 +106,13 @@ template <class Limit> struct Page : Planes {
 
 template <class Limit> void FindLimits(const Page<Limit> &page, const EdgePixels &weak)
 {
-    ForRows(page.nThumbHeight - 6, [&](int i) {
-        const int y = i + 3, nWidth = page.nThumbWidth;
+    ForRows(page.nThumbHeight - 2, [&](int i) {
+        const int y = i + 1, nWidth = page.nThumbWidth;
+        for (Limit *pFound : {page.pCross, page.pSquare})
+            if (pFound)
+                std::fill_n(pFound + page.Place(y, -1), page.Stride(), Limit(0));
+        if (!page.IsPassed(y))
+            return;
         const std::uint8_t *pEdges = page.pEdgeMap + std::int64_t(y) * nWidth, *pEnd = pEdges + nWidth;
         StrongLimits(page.pCross + page.Place(y, 0), pEdges, page.pThumbnail + std::int64_t(y) * nWidth, nWidth);
         Limit *pFound = (page.pSquare ? page.pSquare : page.pCross) + page.Place(y, 0);
@@ -245,8 +252,8 @@ void FillBand(const Page<Limit> &page, const Band<Limit> (&bands)[2], Band<Limit
 
 // Packs eight pixels into a byte, the first one highest: 1 for those that reach their limit.
 template <class Limit>
-[[gnu::target_clones("avx2", "default")]] void PackRow(std::uint8_t *pDst, const std::uint8_t *pPixels,
-                                                       const Limit *pLimits, int nBytes)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+PackRow(std::uint8_t *pDst, const std::uint8_t *pPixels, const Limit *pLimits, int nBytes)
 {
     constexpr int RUN = 64;
     std::uint8_t abyWhite[8 * RUN];
@@ -304,7 +311,7 @@ template <int K, class Limit> bool PassBlocks(Page<Limit> &page, int nEdgeParam,
 {
     const EdgePixels weak(page.pThumbnail, page.pEdgeMap, page.pImage, page.nThumbWidth, page.nWidth, K, nEdgeParam);
     const std::int64_t llRows = page.nThumbHeight;
-    found = MakeRows<Limit>(weak.IsForSquare() ? 2 * llRows : llRows, page.Stride(), ZERO_FILLED);
+    found = MakeRows<Limit>(weak.IsForSquare() ? 2 * llRows : llRows, page.Stride());
     if (!found)
         return false;
     page.pCross = found.get();
@@ -318,7 +325,7 @@ template <int K, class Limit>
 std::int32_t ThresholdPage(const Planes &planes, const Output &output, int nSensitivity, int nEdgeParam)
 {
     Page<Limit> page{planes};
-    const int nWidth = page.nWidth, nParts = TeamSize();
+    const int nWidth = page.nWidth, nParts = 4 * TeamSize();
     const Buffer<Limit> scratch = MakeRows<Limit>(3 * std::int64_t(nParts + 1), nWidth);
     const Buffer<Limit> bandLimits = MakeRows<Limit>(2, nWidth);
     Buffer<Limit> found;

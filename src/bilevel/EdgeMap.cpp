@@ -7,6 +7,7 @@
 #include "bilevel/CountLevels.h"
 
 #include <algorithm>
+#include <atomic>
 
 namespace
 {
@@ -66,8 +67,10 @@ struct Steps {
 }
 
 // Over whole rows at once: ends of rows cost more than what the middle of them takes.
-[[gnu::target_clones("avx2", "default")]] void MarkRun(std::uint8_t *__restrict pMarks, const std::uint8_t *pLevels,
-                                                       std::int64_t llWidth, std::int64_t llCount, const Steps steps)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void MarkRun(std::uint8_t *__restrict pMarks,
+                                                                         const std::uint8_t *pLevels,
+                                                                         std::int64_t llWidth, std::int64_t llCount,
+                                                                         const Steps steps)
 {
 #pragma omp simd
     for (std::int64_t i = 0; i < llCount; ++i)
@@ -78,11 +81,12 @@ struct Thumbnail {
     const std::uint8_t *pLevels;
     const int nWidth, nHeight;
 
-    // Whether the step at a place counts: there are none in the first two rows and in the first column. Places are
-    // counted through the rows.
-    bool HasStep(std::int64_t llPlace) const
+    // Whether the step at a place counts: there are none in the first two rows and in the first column. A place right
+    // of the last column lies in the next row.
+    bool HasStep(int y, int x) const
     {
-        return llPlace >= 2 * std::int64_t(nWidth) && llPlace < std::int64_t(nWidth) * nHeight && llPlace % nWidth != 0;
+        y += x / nWidth;
+        return y >= 2 && y < nHeight && x % nWidth != 0;
     }
     std::uint8_t MarkAt(int y, int x, const Steps &steps) const;
 };
@@ -90,15 +94,16 @@ struct Thumbnail {
 // The same near the sides, where some of the steps do not exist.
 std::uint8_t Thumbnail::MarkAt(int y, int x, const Steps &steps) const
 {
-    const std::int64_t llPlace = std::int64_t(y) * nWidth + x;
-    const std::uint8_t *p = pLevels + llPlace;
+    const std::uint8_t *p = pLevels + std::int64_t(y) * nWidth + x;
     int nMarks = 0;
-    for (const std::int64_t llStep : {std::int64_t(1), std::int64_t(nWidth)}) {
-        if (HasStep(llPlace))
+    for (const bool bAlongRow : {true, false}) {
+        const int nDown = !bAlongRow, nRight = bAlongRow;
+        const std::int64_t llStep = bAlongRow ? 1 : nWidth;
+        if (HasStep(y, x))
             nMarks |= OwnMark(p[0], p[-llStep], p[-2 * llStep], steps);
-        if (HasStep(llPlace + llStep))
+        if (HasStep(y + nDown, x + nRight))
             nMarks |= MarkBefore(p[llStep], p[0], steps);
-        if (HasStep(llPlace + 2 * llStep))
+        if (HasStep(y + 2 * nDown, x + 2 * nRight))
             nMarks |= MarkTwoBefore(p[2 * llStep], p[llStep], p[0], steps);
     }
     return std::uint8_t(nMarks);
@@ -118,18 +123,30 @@ void MarkRows(std::uint8_t *pMarks, const Thumbnail &thumbnail, int yFrom, int y
     }
 }
 
+struct MarkCounts {
+    std::atomic<std::int64_t> llAny{0}, llStrong{0};
+};
+
 // The first two rows and the first column do not count.
-int EdgeParameter(const std::uint8_t *pEdgeMap, int nWidth, int nHeight)
+void CountMarks(MarkCounts &counts, const std::uint8_t *pMarks, int nWidth, int yFrom, int yTo)
 {
-    const std::uint8_t *pFirst = pEdgeMap + 2 * std::int64_t(nWidth);
-    const std::int64_t llCount = std::int64_t(nHeight - 2) * nWidth;
+    yFrom = std::max(yFrom, 2);
+    const std::uint8_t *pFirst = pMarks + std::int64_t(yFrom) * nWidth;
+    const std::int64_t llCount = std::max<std::int64_t>(yTo - yFrom, 0) * nWidth;
     std::int64_t llAny = llCount - CountUpTo(pFirst, llCount, 0);
     std::int64_t llStrong = llCount - CountUpTo(pFirst, llCount, WEAK_EDGE);
     for (std::int64_t i = 0; i < llCount; i += nWidth) {
         llAny -= pFirst[i] != 0;
         llStrong -= pFirst[i] >= STRONG_EDGE;
     }
-    const float fShare = float(llStrong) / float(std::max<std::int64_t>(llAny - llStrong, 1));
+    counts.llAny += llAny;
+    counts.llStrong += llStrong;
+}
+
+int EdgeParameter(const MarkCounts &counts)
+{
+    const std::int64_t llWeak = counts.llAny - counts.llStrong;
+    const float fShare = float(counts.llStrong) / float(std::max<std::int64_t>(llWeak, 1));
     return fShare < 0.5f ? 30 : fShare < 1.0f ? 40 : 1;
 }
 } // namespace
@@ -139,8 +156,14 @@ int MarkEdges(std::uint8_t *pEdgeMap, const std::uint8_t *pThumbnail, int nThumb
 {
     if (nThumbHeight <= 2 || nThumbWidth == 0) // no steps
         return 30;
+    std::fill_n(pEdgeMap - EDGE_PADDING, EDGE_PADDING, std::uint8_t(0));
+    std::fill_n(pEdgeMap + std::int64_t(nThumbHeight) * nThumbWidth, nThumbWidth + EDGE_PADDING, std::uint8_t(0));
     const Thumbnail thumbnail{pThumbnail, nThumbWidth, nThumbHeight};
     const Steps steps(nSensitivity);
-    ForBands(nThumbHeight, [&](int yFrom, int yTo) { MarkRows(pEdgeMap, thumbnail, yFrom, yTo, steps); });
-    return EdgeParameter(pEdgeMap, nThumbWidth, nThumbHeight);
+    MarkCounts counts;
+    ForBands(nThumbHeight, [&](int yFrom, int yTo) {
+        MarkRows(pEdgeMap, thumbnail, yFrom, yTo, steps);
+        CountMarks(counts, pEdgeMap, nThumbWidth, yFrom, yTo);
+    });
+    return EdgeParameter(counts);
 }

@@ -6,11 +6,13 @@
 
 #include "base/Buffer.h"
 #include "base/Log.h"
+#include "base/Threads.h"
 #include "bilevel/BackingLevel.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <functional>
 
 namespace
 {
@@ -72,9 +74,15 @@ void TakeSamples(PaperSearch &search, const std::uint8_t *pSrc, const NIDATA &ni
         ++pSrc;
     const auto pfnRow = nBits == 8 ? SampleRow<1> : nBits == 24 ? SampleRow<3> : SampleRow<4>;
     const std::int64_t llStride = std::int64_t(search.nStep) * ni.InImage.BytesPerLine;
-    for (int y = 0; y < search.nHeight; ++y)
-        pfnRow(search.pSamples + std::int64_t(y) * search.nWidth, pSrc + y * llStride, search.nWidth, search.nStep,
-               search.hist);
+    constexpr int PARTS = 16; // each counts for itself
+    std::uint32_t aunHists[PARTS][256]{};
+    ForRows(PARTS, [&](int i) {
+        const std::int64_t llRows = search.nHeight;
+        for (std::int64_t y = llRows * i / PARTS; y < llRows * (i + 1) / PARTS; ++y)
+            pfnRow(search.pSamples + y * search.nWidth, pSrc + y * llStride, search.nWidth, search.nStep, aunHists[i]);
+    });
+    for (const auto &hist : aunHists)
+        std::transform(hist, std::end(hist), search.hist, search.hist, std::plus<>());
     search.unPaper = std::uint32_t(search.Size());
 }
 

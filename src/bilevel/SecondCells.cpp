@@ -29,33 +29,44 @@ constexpr std::uint8_t LevelOf(std::uint8_t byUpper, std::uint8_t byLower)
     }
 }
 
-// The area map becomes the level map. Single cells of the backing inside the paper are print.
+// Cells of the backing that have at most one other among their eight neighbours.
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] bool HasSingles(const std::uint8_t *pCells, int nCount,
+                                                                            std::int64_t llStride)
+{
+    std::uint8_t bySingles = 0;
+    for (int x = 0; x < nCount; ++x) {
+        const std::uint8_t *const pCell = pCells + x, *const pUp = pCell - llStride, *const pDown = pCell + llStride;
+        const auto isOutside = [](std::uint8_t byCell) { return std::uint8_t(byCell == CELL_OUTSIDE); };
+        const std::uint8_t byOthers =
+            std::uint8_t(isOutside(pUp[-1]) + isOutside(pUp[0]) + isOutside(pUp[1]) + isOutside(pCell[-1]) +
+                         isOutside(pCell[1]) + isOutside(pDown[-1]) + isOutside(pDown[0]) + isOutside(pDown[1]));
+        bySingles |= std::uint8_t(isOutside(*pCell) & (byOthers < 2));
+    }
+    return bySingles != 0;
+}
+
+// The area map becomes the level map. Single cells of the backing inside the paper are print. Beside a row lies the
+// other end of the next one.
 void MakeLevelMap(SecondPage &page)
 {
     const int nColumns = page.hor, nRows = page.ver - 1;
     std::uint8_t *const pMap = page.LevelMap();
-    const auto pixels = [&](int y, int x) {
-        return page.thumbnail.get() + page.ThumbnailPlace(page.nMargin + 2 * y, page.nMargin + 2 * x);
+    const auto makeLevels = [&](int y, int x, int nCount) {
+        const std::uint8_t *const pUpper =
+            page.thumbnail.get() + page.ThumbnailPlace(page.nMargin + 2 * y, page.nMargin + 2 * x);
+        MakeLevelRow(pMap + std::int64_t(y) * nColumns + x, pUpper, pUpper + page.nThumbnailWidth, nCount);
     };
-    ForRows(nRows, [&](int y) {
-        MakeLevelRow(pMap + std::int64_t(y) * nColumns, pixels(y, 0), pixels(y, 0) + page.nThumbnailWidth, nColumns);
-    });
+    ForRows(nRows, [&](int y) { InVectors(nColumns, [&](int x, int nCount) { makeLevels(y, x, nCount); }); });
 
-    const int aNeighbours[] = {-1, -nColumns, 1, nColumns, -nColumns - 1, -nColumns + 1, nColumns - 1, nColumns + 1};
-    std::uint8_t *const pFirst = pMap + nColumns, *const pEnd = pMap + std::int64_t(std::max(nRows - 1, 1)) * nColumns;
-    for (std::uint8_t *pCell = pFirst; pCell < pEnd; ++pCell) {
-        pCell = static_cast<std::uint8_t *>(std::memchr(pCell, CELL_OUTSIDE, std::size_t(pEnd - pCell)));
-        if (!pCell)
-            break;
-        int nOutside = 0;
-        for (int i = 0; i < 8 && nOutside < 2; ++i) // beside a row lies the other end of the next one
-            nOutside += pCell[aNeighbours[i]] == CELL_OUTSIDE;
-        if (nOutside < 2) {
-            std::uint8_t byLevel = 0;
-            const std::uint8_t *pUpper = pixels(int((pCell - pMap) / nColumns), int((pCell - pMap) % nColumns));
-            MakeLevelRow(&byLevel, pUpper, pUpper + page.nThumbnailWidth, 1);
-            *pCell = byLevel;
-        }
+    for (int y = 1; y < nRows - 1; ++y) {
+        std::uint8_t *const pRow = pMap + std::int64_t(y) * nColumns;
+        bool bSingles = false;
+        InVectors(nColumns, [&](int x, int nCount) { bSingles |= HasSingles(pRow + x, nCount, nColumns); });
+        for (int x = 0; bSingles && x < nColumns; ++x)
+            if (HasSingles(pRow + x, 1, nColumns)) {
+                pRow[x] = 0;
+                makeLevels(y, x, 1);
+            }
     }
 }
 
@@ -113,6 +124,31 @@ std::uint8_t Levels::CellOf(int nLevel) const
         if (nLevel <= valley[i] && peak[i + 1] <= (bDarkOnly ? 127 : 254))
             return std::uint8_t(valley[i]);
     return CELL_BRIGHT;
+}
+
+// The cell values of all levels as steps, the highest first; each holds down to the next one's last level.
+struct Steps {
+    int nCount = 0;
+    std::uint8_t lasts[256], cells[256];
+
+    explicit Steps(const Levels &levels)
+    {
+        for (int i = 255; i >= 0; --i)
+            if (i == 255 || levels.CellOf(i) != levels.CellOf(i + 1)) {
+                lasts[nCount] = std::uint8_t(i);
+                cells[nCount++] = levels.CellOf(i);
+            }
+    }
+};
+
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+FindCells(std::uint8_t *__restrict pCells, const std::uint8_t *__restrict pLevels, int nCount, const Steps &steps)
+{
+    for (int i = 0; i < steps.nCount; ++i) {
+        const std::uint8_t byLast = steps.lasts[i], byCell = steps.cells[i];
+        for (int x = 0; x < nCount; ++x)
+            pCells[x] = pLevels[x] <= byLast ? byCell : pCells[x];
+    }
 }
 
 // Cuts the backing off one end of a row, with up to two cells of its shadow on the paper. Returns the cells cut off.
@@ -180,9 +216,9 @@ constexpr std::uint8_t ConnectCell(const std::uint8_t *pUp, const std::uint8_t *
 
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
 ConnectRow(std::uint8_t *__restrict pDst, const std::uint8_t *__restrict pUp, const std::uint8_t *__restrict pRow,
-           const std::uint8_t *__restrict pDown, int nWidth, Fillers fillers)
+           const std::uint8_t *__restrict pDown, int nCount, Fillers fillers)
 {
-    for (int x = 1; x < nWidth - 1; ++x)
+    for (int x = 0; x < nCount; ++x)
         pDst[x] = ConnectCell(pUp + x, pRow + x, pDown + x, fillers);
 }
 } // namespace
@@ -192,10 +228,7 @@ void BackgroundSeparation(SecondPage &page)
     const int nColumns = page.hor, nRows = page.ver - 1;
     std::memcpy(page.CellMap(), page.LevelMap(), std::size_t(nColumns) * std::size_t(nRows));
     MakeLevelMap(page);
-    const Levels levels = ChooseLevels(page);
-    std::uint8_t abyCells[256];
-    for (int i = 0; i < 256; ++i)
-        abyCells[i] = levels.CellOf(i);
+    const Steps steps(ChooseLevels(page));
 
     ForRows(nRows, [&](int y) {
         const std::uint8_t *pLevels = page.LevelMap() + std::int64_t(y) * nColumns;
@@ -204,8 +237,8 @@ void BackgroundSeparation(SecondPage &page)
         const int nLeft = CutEnd(page, pLevels, nColumns, 1, nDarker);
         const int nRight = CutEnd(page, pLevels + nColumns - 1, nColumns - nLeft, -1, nDarker);
         std::memset(pCells, CELL_OUTSIDE, std::size_t(nColumns));
-        for (int x = nLeft; x < nColumns - nRight; ++x)
-            pCells[x] = abyCells[pLevels[x]];
+        InVectors(nColumns - nLeft - nRight,
+                  [&](int x, int nCount) { FindCells(pCells + nLeft + x, pLevels + nLeft + x, nCount, steps); });
     });
 }
 
@@ -219,7 +252,9 @@ void Connect2(std::uint8_t *pMap, std::uint8_t *pScratch, int nWidth, int nHeigh
         const std::uint8_t *const pDown = pRow + nWidth;
         std::uint8_t *const pDst = pScratch + std::int64_t(y) * nWidth;
         const Fillers fillers{Mask(-(y > 1)), 255, 255, Mask(-(y < nHeight - 2))};
-        ConnectRow(pDst, pUp, pRow, pDown, nWidth, fillers);
+        InVectors(nWidth - 2, [&](int x, int nCount) {
+            ConnectRow(pDst + x + 1, pUp + x + 1, pRow + x + 1, pDown + x + 1, nCount, fillers);
+        });
         for (int x : {1, nLast}) // beside the frame
             if (x >= 1 && x <= nLast)
                 pDst[x] = ConnectCell(pUp + x, pRow + x, pDown + x,

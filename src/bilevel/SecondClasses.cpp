@@ -9,18 +9,20 @@
 #include <algorithm>
 #include <atomic>
 #include <bit>
+#include <cstdlib>
 #include <cstring>
 #include <emmintrin.h>
-#include <iterator>
 
 namespace
 {
 // Row functions are compiled for wider vectors too. For these g++ wants loops without branches and without pragmas.
 using Short = std::int16_t;
 
-constexpr int STEP = 32;  // columns that the widest vectors hold; row functions get multiples of it
-constexpr int TILE = 508; // columns worked on at a time, so that all that a step needs stays close to the processor
-constexpr int ROOM = 2 + TILE + 2 + STEP; // with the neighbours left and right
+constexpr int STEP = 32;   // columns that the widest vectors hold; row functions get multiples of it
+constexpr int TILE = 1020; // columns worked on at a time, so that all that a step needs stays close to the processor
+
+// A tile's arrays begin with a step of zeros. From FIRST on come two neighbours on the left, the tile, and two more.
+constexpr int FIRST = STEP, ROOM = FIRST + 2 + TILE + 2 + STEP;
 
 // Masks are all ones or all zeros.
 constexpr Short Less(Short nOne, Short nOther)
@@ -31,9 +33,9 @@ constexpr Short Pick(Short nMask, Short nIfSet, Short nElse)
 {
     return Short((nIfSet & nMask) | (nElse & ~nMask));
 }
-constexpr Short Absolute(Short nValue)
+inline Short Absolute(Short nValue)
 {
-    return Short((nValue ^ (nValue >> 15)) - (nValue >> 15));
+    return Short(std::abs(nValue));
 }
 constexpr Short Positive(Short nValue)
 {
@@ -47,20 +49,20 @@ constexpr Short Negative(Short nValue) // its size
 // What the pixels of a row add to themselves and to their neighbours. A positive share goes to the left or up, a
 // negative one to the right or down; those of the corners have arrays for up and for down.
 
-struct Shares33 {
+struct alignas(64) Shares33 {
     Short own[ROOM], across[ROOM], along[ROOM];
 };
 
-struct Shares55 {
+struct alignas(64) Shares55 {
     Short own[ROOM], across[ROOM], along[ROOM], cornersUp[ROOM], cornersDown[ROOM];
 };
 
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void Share33(Shares33 *__restrict pShares, int nFrom,
-                                                                         int nCount, const std::uint8_t *__restrict pUp,
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void Share33(Shares33 *__restrict pShares, int nCount,
+                                                                         const std::uint8_t *__restrict pUp,
                                                                          const std::uint8_t *__restrict pRow,
                                                                          const std::uint8_t *__restrict pDown)
 {
-    for (int x = nFrom; x < nFrom + nCount; ++x) {
+    for (int x = FIRST; x < FIRST + nCount; ++x) {
         const Short nLeft = Short(pUp[x - 1] + 2 * pRow[x - 1] + pDown[x - 1]);
         const Short nMiddle = Short(pUp[x] + 2 * pRow[x] + pDown[x]);
         const Short nRight = Short(pUp[x + 1] + 2 * pRow[x + 1] + pDown[x + 1]);
@@ -77,12 +79,12 @@ struct Shares55 {
 
 // Each of the two steps goes to the darkest of three pixels: the one it was measured at, the one two pixels further on
 // its dark side, and the one in the corner between the two dark sides. The corner wins over its equals.
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void Share55(Shares55 *__restrict pShares, int nFrom,
-                                                                         int nCount, const std::uint8_t *__restrict pUp,
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void Share55(Shares55 *__restrict pShares, int nCount,
+                                                                         const std::uint8_t *__restrict pUp,
                                                                          const std::uint8_t *__restrict pRow,
                                                                          const std::uint8_t *__restrict pDown)
 {
-    for (int x = nFrom; x < nFrom + nCount; ++x) {
+    for (int x = FIRST; x < FIRST + nCount; ++x) {
         const Short nAcross =
             Short(pUp[x + 2] + 2 * pRow[x + 2] + pDown[x + 2] - pUp[x - 2] - 2 * pRow[x - 2] - pDown[x - 2]);
         const Short nAlong = Short(pDown[x - 2] + 2 * pDown[x] + pDown[x + 2] - pUp[x - 2] - 2 * pUp[x] - pUp[x + 2]);
@@ -108,7 +110,7 @@ struct Shares55 {
 }
 
 // The sums of a tile, row by row: those of the rows above are completed by the shares of each new row.
-struct Sums {
+struct alignas(64) Sums {
     Short pending33[ROOM], fromAbove33[ROOM], done33[ROOM];
     Short pending55[8][ROOM], done55[ROOM]; // by the lowest bits of the row's number
 };
@@ -118,7 +120,7 @@ struct Sums {
                                                                         const Shares33 *__restrict pShares, int nCount)
 {
     Short nMax = 0;
-    for (int x = 2; x < 2 + nCount; ++x) {
+    for (int x = FIRST; x < FIRST + nCount; ++x) {
         const Short nDone = Short(pSums->pending33[x] + Positive(pShares->along[x]));
         const Short nBefore = Short(pSums->fromAbove33[x] + Negative(pShares->across[x - 1]));
         pSums->done33[x] = nDone;
@@ -137,7 +139,7 @@ Add55(Sums *__restrict pSums, const Shares55 *__restrict pShares, int nCount, in
     Short *__restrict pRow = pSums->pending55[y & 7], *__restrict pBelow = pSums->pending55[(y + 2) & 7];
     Short *__restrict pDone = pSums->done55;
     Short nMax = 0;
-    for (int x = 2; x < 2 + nCount; ++x) {
+    for (int x = FIRST; x < FIRST + nCount; ++x) {
         const Short nDone = Short(pAbove[x] + Positive(pShares->along[x]) + Positive(pShares->cornersUp[x + 2]) +
                                   Negative(pShares->cornersUp[x - 2]));
         pDone[x] = nDone;
@@ -150,9 +152,10 @@ Add55(Sums *__restrict pSums, const Shares55 *__restrict pShares, int nCount, in
     return nMax;
 }
 
-// The sums of all pixels; later made to bytes from 0 to 255.
+// The sums of all pixels; later made to bytes from 0 to 255, in a plane of the thumbnail's size.
 struct EdgeMap {
     Buffer<Short> sums;
+    std::uint8_t *pBytes;
     std::atomic<int> nMax{255};
 
     void Raise(int nValue)
@@ -168,9 +171,10 @@ constexpr int WholeSteps(int nCount)
 }
 
 // Row functions work in whole steps; what they find beyond the area is none of it.
-template <class... Arrays> void Cut(int nEnd, Arrays &...arrays)
+template <class... Arrays> void Cut(int nFrom, int nEnd, Arrays &...arrays)
 {
-    (std::fill(arrays + nEnd, std::end(arrays), Short(0)), ...);
+    (std::fill(arrays + FIRST, arrays + nFrom, Short(0)), ...);
+    (std::fill_n(arrays + nEnd, STEP, Short(0)), ...);
 }
 
 // The sums of the rows yFrom to yEnd - 1. Two columns and rows round the area get shares too; they count for the
@@ -181,29 +185,28 @@ void SumTile(const SecondPage &page, const PaperRect &area, EdgeMap &map33, Edge
     Shares33 shares33{};
     Shares55 shares55{};
     Sums sums{};
-    const int xFirst = xTile - 2, nWidth = std::min(TILE, area.right + 2 - xTile);
-    const int nFrom = std::max(0, area.left - xFirst), nEnd = std::min(nWidth + 4, area.right - xFirst);
-    const int nFirst = std::max(2, nFrom), nCount = std::min(nWidth + 2, nEnd) - nFirst; // of the area
+    const int xFirst = xTile - 2 - FIRST, nWidth = std::min(TILE, area.right + 2 - xTile); // at index 0
+    const int nFrom = std::max(FIRST, area.left - xFirst), nEnd = std::min(FIRST + 2 + nWidth + 2, area.right - xFirst);
+    const int nFirst = std::max(FIRST + 2, nFrom), nCount = std::min(FIRST + 2 + nWidth, nEnd) - nFirst; // of the area
     Short nMax33 = 0, nMax55 = 0;
     const auto store = [&](EdgeMap &map, const Short *pDone, int y) {
         if (y >= std::max(yFrom, area.top) && y < std::min(yEnd, area.bottom) && nCount > 0)
-            std::memcpy(map.sums.get() + page.ThumbnailPlace(y, xFirst + nFirst), pDone + nFirst,
-                        std::size_t(nCount) * sizeof(Short));
+            std::copy_n(pDone + nFirst, nCount, map.sums.get() + page.ThumbnailPlace(y, xFirst + nFirst));
     };
     for (int y = yFrom - 2; y < yEnd + 2; ++y) {
         if (y >= area.top && y < area.bottom) {
             const std::uint8_t *pRow = page.thumbnail.get() + page.ThumbnailPlace(y, xFirst);
             const std::int64_t llStride = page.nThumbnailWidth;
-            Share33(&shares33, nFrom, WholeSteps(nEnd - nFrom), pRow - llStride, pRow, pRow + llStride);
-            Share55(&shares55, nFrom, WholeSteps(nEnd - nFrom), pRow - 2 * llStride, pRow, pRow + 2 * llStride);
-            Cut(nEnd, shares33.own, shares33.across, shares33.along, shares55.own, shares55.across, shares55.along,
-                shares55.cornersUp, shares55.cornersDown);
+            Share33(&shares33, WholeSteps(nEnd - FIRST), pRow - llStride, pRow, pRow + llStride);
+            Share55(&shares55, WholeSteps(nEnd - FIRST), pRow - 2 * llStride, pRow, pRow + 2 * llStride);
+            Cut(nFrom, nEnd, shares33.own, shares33.across, shares33.along, shares55.own, shares55.across,
+                shares55.along, shares55.cornersUp, shares55.cornersDown);
         } else {
             shares33 = {};
             shares55 = {};
         }
-        nMax33 = std::max(nMax33, Add33(&sums, &shares33, WholeSteps(nWidth)));
-        nMax55 = std::max(nMax55, Add55(&sums, &shares55, WholeSteps(nWidth), y));
+        nMax33 = std::max(nMax33, Add33(&sums, &shares33, WholeSteps(nWidth + 2)));
+        nMax55 = std::max(nMax55, Add55(&sums, &shares55, WholeSteps(nWidth + 2), y));
         store(map33, sums.done33, y - 1);
         store(map55, sums.done55, y - 2);
     }
@@ -220,14 +223,18 @@ void SumGradients(const SecondPage &page, const PaperRect &area, EdgeMap &map33,
     });
 }
 
-// Sums as bytes, 255 for the highest: nSum * 255 / nMax. The half keeps the quotient clear of whole numbers by more
-// than the precision of a float, as long as nMax is below 16384; no sum can be higher than 14280.
+// Sums as bytes, 255 for the highest: nSum * 255 / nMax. No sum is above 14280, so the quotient found first is right or
+// one too small, and the remainder fits into 16 bits.
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
 NormaliseRow(std::uint8_t *__restrict pDst, const Short *__restrict pSums, int nCount, int nMax)
 {
-    const float fFactor = 1.0f / float(nMax);
-    for (int x = 0; x < nCount; ++x)
-        pDst[x] = std::uint8_t(int((float(pSums[x] * 255) + 0.5f) * fFactor));
+    const std::uint16_t unMax = std::uint16_t(nMax), unFactor = std::uint16_t((255 * 65536 - 1) / nMax);
+    for (int x = 0; x < nCount; ++x) {
+        const std::uint16_t unSum = std::uint16_t(pSums[x]),
+                            unQuotient = std::uint16_t(unSum * std::uint32_t(unFactor) >> 16);
+        const std::uint16_t unRest = std::uint16_t(unSum * 255 - unQuotient * unMax);
+        pDst[x] = std::uint8_t(unQuotient + (unRest >= unMax));
+    }
 }
 
 // Thresholds
@@ -236,26 +243,37 @@ struct EdgeHistogram {
     std::uint32_t counts[256]{};
     std::uint32_t unCount; // not of the bytes in it, but of all pixels up to the area's far corner
     int nMean;
+
+    void Measure(const PaperRect &area)
+    {
+        std::uint64_t ullSum = 1;
+        for (int i = 0; i < 256; ++i)
+            ullSum += std::uint64_t(counts[i]) * std::uint64_t(i);
+        unCount = std::uint32_t(area.right) * std::uint32_t(area.bottom);
+        nMean = std::uint8_t(ullSum / unCount + 1);
+    }
 };
 
-// Writes the bytes into a plane of the thumbnail's size. False when there is no memory.
-bool Normalise(const SecondPage &page, const PaperRect &area, const EdgeMap &map, std::uint8_t *pBytes,
-               EdgeHistogram *pHist)
+// False when there is no memory.
+bool Normalise(const SecondPage &page, const PaperRect &area, const EdgeMap (&maps)[2], EdgeHistogram (&hists)[2])
 {
-    const QuickHistogram histogram(area.bottom - area.top);
-    if (!histogram)
+    const QuickHistograms histograms(area.bottom - area.top, 2);
+    if (!histograms)
         return false;
-    const int nColumns = area.right - area.left, nMax = map.nMax;
-    histogram.Count(pHist->counts, [&](int y) -> QuickHistogram::Run {
+    const int nColumns = area.right - area.left;
+    histograms.Count({hists[0].counts, hists[1].counts}, [&](int y, const auto &count) {
         const std::int64_t llPlace = page.ThumbnailPlace(area.top + y, area.left);
-        NormaliseRow(pBytes + llPlace, map.sums.get() + llPlace, nColumns, nMax);
-        return {pBytes + llPlace, pBytes + llPlace + nColumns};
+        for (int i : {0, 1}) {
+            const EdgeMap &map = maps[i];
+            std::uint8_t *const pBytes = map.pBytes + llPlace;
+            InVectors(nColumns, [&](int x, int nCount) {
+                NormaliseRow(pBytes + x, map.sums.get() + llPlace + x, nCount, map.nMax);
+            });
+            count(i, {pBytes, pBytes + nColumns, 0});
+        }
     });
-    std::uint64_t ullSum = 1;
-    for (int i = 0; i < 256; ++i)
-        ullSum += std::uint64_t(pHist->counts[i]) * std::uint64_t(i);
-    pHist->unCount = std::uint32_t(area.right) * std::uint32_t(area.bottom);
-    pHist->nMean = std::uint8_t(ullSum / pHist->unCount + 1);
+    for (EdgeHistogram &hist : hists)
+        hist.Measure(area);
     return true;
 }
 
@@ -285,15 +303,15 @@ int FindThreshold(const EdgeHistogram &hist, int nHighest, std::uint32_t unFew, 
     return i <= hist.nMean ? (i + hist.nMean) / 2 : i;
 }
 
-Short Shift(int nThreshold, int nSensitivity)
+std::uint8_t Shift(int nThreshold, int nSensitivity)
 {
-    return nThreshold - 20 + nSensitivity < 0 ? 0 : std::uint8_t(nThreshold - 20 + nSensitivity);
+    return std::uint8_t(std::max(nThreshold - 20 + nSensitivity, 0));
 }
 
 // Classes
 
 struct Limits {
-    Short nEdge33, nEdge55; // bytes from here on are edges
+    std::uint8_t byEdge33, byEdge55; // bytes from here on are edges
 };
 
 // pClasses holds the bytes of the smaller gradients.
@@ -302,11 +320,12 @@ struct Limits {
                                                                              const std::uint8_t *__restrict pThumbnail,
                                                                              int nCount, Limits limits)
 {
+    const std::uint8_t byWeak = std::uint8_t(std::min(limits.byEdge33 + 4, 255)); // too weak for text on bright paper
     for (int x = 0; x < nCount; ++x) {
-        const Short nQuiet = Pick(Less(pBytes55[x], limits.nEdge55), CLASS_FLAT, CLASS_WEAK_EDGE);
-        const Short nBright = Pick(Less(pClasses[x], Short(limits.nEdge33 + 5)), CLASS_FLAT, CLASS_TEXT);
-        const Short nLoud = Pick(Less(pThumbnail[x], 128), CLASS_TEXT, nBright);
-        pClasses[x] = std::uint8_t(Pick(Less(pClasses[x], limits.nEdge33), nQuiet, nLoud));
+        const std::uint8_t byQuiet = pBytes55[x] < limits.byEdge55 ? CLASS_FLAT : CLASS_WEAK_EDGE;
+        const std::uint8_t byBright = pClasses[x] <= byWeak ? CLASS_FLAT : CLASS_TEXT;
+        const std::uint8_t byLoud = pThumbnail[x] < 128 ? CLASS_TEXT : byBright;
+        pClasses[x] = pClasses[x] < limits.byEdge33 ? byQuiet : byLoud;
     }
 }
 
@@ -314,6 +333,7 @@ struct Limits {
 struct Marks {
     int nWords;
     Buffer<std::uint64_t> bits;
+    Buffer<bool> doubtful; // rows with marks that may go
     std::uint64_t *Row(int y) const { return bits.get() + std::int64_t(y + 2) * (nWords + 2) + 1; }
 };
 
@@ -329,7 +349,7 @@ void MarkRow(std::uint64_t *pBits, const std::uint8_t *pClasses, int nCount)
 }
 
 // The places of a word whose 5 * 5 pixels hold three marks or more.
-std::uint64_t FindCrowds(const Marks &marks, int y, int nWord)
+[[gnu::always_inline]] inline std::uint64_t FindCrowds(const std::uint64_t *pWord, std::int64_t llStride)
 {
     std::uint64_t unOne = 0, unTwo = 0, unThree = 0;
     const auto count = [&](std::uint64_t unMarks) {
@@ -337,8 +357,8 @@ std::uint64_t FindCrowds(const Marks &marks, int y, int nWord)
         unTwo |= unOne & unMarks;
         unOne |= unMarks;
     };
-    for (int i = y - 2; i <= y + 2; ++i) {
-        const std::uint64_t *pWord = marks.Row(i) + nWord;
+    pWord -= 2 * llStride;
+    for (int i = 0; i < 5; ++i, pWord += llStride) {
         count(pWord[0]);
         count(pWord[0] << 1 | pWord[-1] >> 63);
         count(pWord[0] << 2 | pWord[-1] >> 62);
@@ -348,26 +368,49 @@ std::uint64_t FindCrowds(const Marks &marks, int y, int nWord)
     return unThree;
 }
 
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] bool HasLonelyMarks(const std::uint64_t *pRow, int nWords,
+                                                                                std::int64_t llStride)
+{
+    std::uint64_t unLonely = 0;
+    for (int i = 0; i < nWords; ++i)
+        unLonely |= pRow[i] & ~FindCrowds(pRow + i, llStride);
+    return unLonely != 0;
+}
+
 // Removes marks that have at most one other in their 5 * 5 pixels, in reading order: one that is gone no longer counts
-// for those after it.
+// for those after it. Returns whether there were any.
+bool RemoveLonelyMarks(std::uint64_t *pRow, std::int64_t llStride, std::uint8_t *pClasses, int nColumns)
+{
+    bool bRemoved = false;
+    for (int i = 0; 64 * i < nColumns; ++i) {
+        const int nLeft = nColumns - 64 * i;
+        std::uint64_t unToJudge = nLeft < 64 ? (std::uint64_t(1) << nLeft) - 1 : UINT64_MAX;
+        while (const std::uint64_t unMarks = pRow[i] & unToJudge) {
+            const std::uint64_t unLonely = unMarks & ~FindCrowds(pRow + i, llStride);
+            if (unLonely == 0)
+                break;
+            const int nBit = std::countr_zero(unLonely);
+            pRow[i] &= ~(std::uint64_t(1) << nBit);
+            unToJudge &= (UINT64_MAX - 1) << nBit;
+            pClasses[64 * i + nBit] = CLASS_FLAT;
+            bRemoved = true;
+        }
+    }
+    return bRemoved;
+}
+
+// Few rows have any, so the team looks for them first.
 void RemoveLonelyMarks(SecondPage &page, const PaperRect &area, const Marks &marks)
 {
-    const int nColumns = area.right - area.left - 2; // the last two columns and rows are left as they are
-    for (int y = 0; y < area.bottom - area.top - 2; ++y) {
-        std::uint64_t *const pRow = marks.Row(y);
-        for (int i = 0; 64 * i < nColumns; ++i) {
-            const int nLeft = nColumns - 64 * i;
-            std::uint64_t unToJudge = nLeft < 64 ? (std::uint64_t(1) << nLeft) - 1 : UINT64_MAX;
-            while (const std::uint64_t unMarks = pRow[i] & unToJudge) {
-                const std::uint64_t unLonely = unMarks & ~FindCrowds(marks, y, i);
-                if (unLonely == 0)
-                    break;
-                const int nBit = std::countr_zero(unLonely);
-                pRow[i] &= ~(std::uint64_t(1) << nBit);
-                unToJudge &= (UINT64_MAX - 1) << nBit;
-                page.classes[page.ThumbnailPlace(area.top + y, area.left + 64 * i + nBit)] = CLASS_FLAT;
-            }
-        }
+    const int nRows = area.bottom - area.top - 2, nColumns = area.right - area.left - 2; // the last two stay
+    const std::int64_t llStride = marks.Row(1) - marks.Row(0);
+    ForRows(nRows,
+            [&](int y) { marks.doubtful[std::size_t(y)] = HasLonelyMarks(marks.Row(y), marks.nWords, llStride); });
+    for (int y = 0; y < nRows; ++y) {
+        bool *const pDoubtful = &marks.doubtful[std::size_t(y)];
+        std::uint8_t *const pClasses = page.classes.get() + page.ThumbnailPlace(area.top + y, area.left);
+        if (*pDoubtful && RemoveLonelyMarks(marks.Row(y), llStride, pClasses, nColumns))
+            pDoubtful[1] = pDoubtful[2] = true;
     }
 }
 } // namespace
@@ -376,18 +419,16 @@ bool ClassifyPixels(SecondPage &page, int nSensitivity, bool *pbOneThreshold)
 {
     const PaperRect area = page.ThumbnailArea();
     const PaperRect measured{area.left, area.top, area.right, area.bottom + 1};
-    EdgeMap map33, map55;
-    map33.sums = MakeRows<Short>(page.nThumbnailHeight, page.nThumbnailWidth);
-    map55.sums = MakeRows<Short>(page.nThumbnailHeight, page.nThumbnailWidth);
+    const auto makeSums = [&] { return MakeRows<Short>(page.nThumbnailHeight, page.nThumbnailWidth); };
     const Buffer<std::uint8_t> bytes55 = MakeRows<std::uint8_t>(page.nThumbnailHeight, page.nThumbnailWidth);
-    Marks marks{(area.right - area.left + 63) / 64, {}};
+    EdgeMap maps[2]{{makeSums(), page.classes.get()}, {makeSums(), bytes55.get()}};
+    Marks marks{(area.right - area.left + 63) / 64, {}, MakeRows<bool>(1, area.bottom - area.top + 2)};
     marks.bits = MakeRows<std::uint64_t>(area.bottom - area.top + 4, marks.nWords + 2, ZERO_FILLED);
-    if (!map33.sums || !map55.sums || !bytes55 || !marks.bits)
+    if (!maps[0].sums || !maps[1].sums || !bytes55 || !marks.bits || !marks.doubtful)
         return false;
-    SumGradients(page, measured, map33, map55);
-    EdgeHistogram hist33, hist55;
-    if (!Normalise(page, measured, map33, page.classes.get(), &hist33) ||
-        !Normalise(page, measured, map55, bytes55.get(), &hist55))
+    SumGradients(page, measured, maps[0], maps[1]);
+    EdgeHistogram hists[2], &hist33 = hists[0], &hist55 = hists[1];
+    if (!Normalise(page, measured, maps, hists))
         return false;
 
     const int nHighest33 = SmoothHistogram(hist33), nHighest55 = SmoothHistogram(hist55);
@@ -399,7 +440,7 @@ bool ClassifyPixels(SecondPage &page, int nSensitivity, bool *pbOneThreshold)
     const Limits limits{Shift(nFound33, nSensitivity), Shift(nFound55, nSensitivity)};
 
     const std::int32_t *valley = page.context.valley;
-    *pbOneThreshold = valley[9] < 64 && nFound33 >= 40 && valley[1] >= 128 && limits.nEdge33 > 20;
+    *pbOneThreshold = valley[9] < 64 && nFound33 >= 40 && valley[1] >= 128 && limits.byEdge33 > 20;
     if (*pbOneThreshold)
         return true;
     ForRows(area.bottom - area.top, [&](int y) {
@@ -408,6 +449,11 @@ bool ClassifyPixels(SecondPage &page, int nSensitivity, bool *pbOneThreshold)
         ClassifyRow(pClasses, bytes55.get() + llPlace, page.thumbnail.get() + llPlace, area.right - area.left, limits);
         MarkRow(marks.Row(y), pClasses, area.right - area.left);
     });
+    // The row below the area keeps its bytes, for pages whose last lines fill no row of the thumbnail.
+    std::uint8_t *const pBelow = page.classes.get() + page.ThumbnailPlace(area.bottom, area.left);
+    std::replace_if(
+        pBelow, pBelow + area.right - area.left,
+        [](int n) { return n != CLASS_TEXT && n != CLASS_WEAK_EDGE && n != CLASS_FLAT; }, 0);
     RemoveLonelyMarks(page, area, marks);
     return true;
 }

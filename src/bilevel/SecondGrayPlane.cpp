@@ -1,7 +1,7 @@
 // The page as gray levels, and its thumbnail.
 #include "bilevel/SecondSteps.h"
 
-#include "base/Threads.h"
+#include "bilevel/SecondHistogram.h"
 
 #include <algorithm>
 #include <cstring>
@@ -29,7 +29,7 @@ template <int N>
                                                                            std::int64_t llStride, int nPixels)
 {
     constexpr int CHUNK = 256;
-    std::uint16_t aunSums[CHUNK * N];
+    alignas(64) std::uint16_t aunSums[CHUNK * N];
     for (int nFirst = 0; nFirst < nPixels; nFirst += CHUNK) {
         const int nCount = std::min(CHUNK, nPixels - nFirst);
         for (int x = 0; x < nCount * N; ++x) {
@@ -39,9 +39,9 @@ template <int N>
             aunSums[x] = unSum;
         }
         for (int x = 0; x < nCount; ++x) {
-            unsigned unSum = 0;
+            std::uint16_t unSum = 0;
             for (int i = 0; i < N; ++i)
-                unSum += aunSums[x * N + i];
+                unSum = std::uint16_t(unSum + aunSums[x * N + i]);
             pDst[x] = std::uint8_t(unSum / (N * N));
         }
         pSrc += CHUNK * N;
@@ -65,26 +65,38 @@ auto RowReducer(int nReduction)
     }
 }
 
-// The rows of the thumbnail, its left and right margins included. Colour pixels become gray on the way.
-void PadReduce(SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes,
-               int nChannel)
+struct Band {
+    int nLow, nHigh;
+    bool Has(std::uint8_t byLevel) const { return byLevel >= nLow && byLevel <= nHigh; }
+};
+
+Band BackingBand(const SecondPage &page)
 {
-    const auto pfnConvert = nPixelBytes == 3 ? ConvertRow<3> : ConvertRow<4>;
-    const auto pfnReduce = RowReducer(page.nReduction);
-    const int N = page.nReduction, nMargin = page.nMargin, nPixels = page.nWidth / N, nRows = page.nHeight / N;
-    ForRows(nRows + 1, [&](int Y) { // after the last row of the thumbnail a few of the page may be left
-        const int nEnd = Y < nRows ? N * (Y + 1) : page.nHeight;
-        if (nPixelBytes > 1)
-            for (int y = N * Y; y < nEnd; ++y)
-                pfnConvert(page.converted.get() + y * page.llGrayStride, pPixels + y * llBytesPerLine, page.nWidth,
-                           nChannel);
-        if (Y == nRows)
-            return;
-        std::uint8_t *pRow = page.thumbnail.get() + page.ThumbnailPlace(Y + nMargin, nMargin);
-        pfnReduce(pRow, page.GrayRow(N * Y), page.llGrayStride, nPixels);
-        std::memset(pRow - nMargin, pRow[0], std::size_t(nMargin));
-        std::memset(pRow + nPixels, pRow[nPixels - 1], std::size_t(nMargin));
-    });
+    const ThresholdContext &context = page.context;
+    const int nLow = context.bkmax != 0 ? context.bkmin : page.byBacking;
+    const int nHigh = context.bkmax != 0 ? context.bkmax : page.byBacking;
+    return {std::max(nLow - 10, 0), std::min(nHigh + 10, 255)};
+}
+
+// The part of a row that lies between the backing at its ends.
+QuickHistograms::Run SkipBacking(const std::uint8_t *pFirst, const std::uint8_t *pEnd, const Band &band)
+{
+    // All of 16 pixels at once, as a whole row may look like the backing.
+    const auto areBacking = [&](const std::uint8_t *pPixels) {
+        int nOther = 0;
+        for (int i = 0; i < 16; ++i)
+            nOther |= !band.Has(pPixels[i]);
+        return nOther == 0;
+    };
+    while (pEnd - pFirst >= 16 && areBacking(pFirst))
+        pFirst += 16;
+    while (pFirst < pEnd && band.Has(*pFirst))
+        ++pFirst;
+    while (pEnd - pFirst >= 16 && areBacking(pEnd - 16))
+        pEnd -= 16;
+    while (pEnd > pFirst && band.Has(pEnd[-1]))
+        --pEnd;
+    return QuickHistograms::OfPaper(pFirst, pEnd);
 }
 
 void FillVerticalMargins(SecondPage &page)
@@ -97,6 +109,41 @@ void FillVerticalMargins(SecondPage &page)
     }
 }
 } // namespace
+
+bool PadReduce(SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes,
+               int nChannel, std::uint32_t (&hist)[PEAK_HISTOGRAM])
+{
+    const auto pfnConvert = nPixelBytes == 3 ? ConvertRow<3> : ConvertRow<4>;
+    const auto pfnReduce = RowReducer(page.nReduction);
+    const int N = page.nReduction, nMargin = page.nMargin, nPixels = page.nWidth / N, nRows = page.nHeight / N;
+    const PaperRect &area = page.context.ImageArea;
+    const Band band = BackingBand(page);
+    const QuickHistograms histograms(nRows + 1, 1); // after the last row of the thumbnail a few of the page may be left
+    if (!histograms)
+        return false;
+    histograms.Count({hist}, [&](int Y, const auto &count) {
+        const int nFirst = N * Y, nEnd = Y < nRows ? nFirst + N : page.nHeight;
+        if (nPixelBytes > 1) {
+            for (int y = nFirst; y < nEnd; ++y)
+                pfnConvert(page.converted.get() + y * page.llGrayStride, pPixels + y * llBytesPerLine, page.nWidth,
+                           nChannel);
+            Prefetch(pPixels + nEnd * llBytesPerLine, N * llBytesPerLine);
+        }
+        if (Y < nRows) {
+            std::uint8_t *pRow = page.thumbnail.get() + page.ThumbnailPlace(Y + nMargin, nMargin);
+            InVectors(nPixels, [&](int x, int nCount) {
+                pfnReduce(pRow + x, page.GrayRow(nFirst) + N * x, page.llGrayStride, nCount);
+            });
+            std::memset(pRow - nMargin, pRow[0], std::size_t(nMargin));
+            std::memset(pRow + nPixels, pRow[nPixels - 1], std::size_t(nMargin));
+        }
+        for (int y = std::max(nFirst, area.top); y < std::min(nEnd, area.bottom + 1); ++y)
+            count(0, SkipBacking(page.GrayRow(y) + area.left, page.GrayRow(y) + area.right, band));
+    });
+    if (area.bottom == page.nHeight && !band.Has(0)) // the area's last row lies below the page, which is black there
+        hist[0] += std::uint32_t(area.right - area.left);
+    return true;
+}
 
 bool PrepareGrayPlane(SecondPage &page, const std::uint8_t *pSrc, const NIDATA &ni)
 {
@@ -112,19 +159,24 @@ bool PrepareGrayPlane(SecondPage &page, const std::uint8_t *pSrc, const NIDATA &
         page.llGrayStride = page.nWidth;
         nChannel = std::min<int>(ni.OutImage.BW.ColorFilter, 3);
         if (nChannel == 0) {
-            nChannel = ChooseChannel(page, pSrc, llBytesPerLine, nPixelBytes);
+            if (!ChooseChannel(page, pSrc, llBytesPerLine, nPixelBytes, &nChannel))
+                return false;
             if (nChannel != 0)
                 page.context.nSensitivity += 5;
         }
     }
-    PadReduce(page, pSrc, llBytesPerLine, nPixelBytes, nChannel);
+    std::uint32_t hist[PEAK_HISTOGRAM]{};
+    if (!PadReduce(page, pSrc, llBytesPerLine, nPixelBytes, nChannel, hist))
+        return false;
     FillVerticalMargins(page);
 
-    std::uint32_t hist[PEAK_HISTOGRAM]{};
-    std::uint32_t unTotal = 0;
-    if (!MeasurePaperHistogram(page, hist, &unTotal))
-        return false;
-    AnalyseHistogramLevels(page, hist, unTotal);
+    std::uint64_t ullCount = 0, ullSum = 0;
+    for (int i = 0; i < 256; ++i) {
+        ullCount += hist[i];
+        ullSum += std::uint64_t(hist[i]) * std::uint64_t(i);
+    }
+    page.byMean = ullCount ? std::uint8_t(ullSum / ullCount) : 0;
+    AnalyseHistogramLevels(page, hist, std::uint32_t(ullCount));
     page.byBlack = std::uint8_t(std::min<int>(page.byBlack, page.context.valley[9]));
     return true;
 }

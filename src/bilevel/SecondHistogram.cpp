@@ -1,74 +1,141 @@
 #include "bilevel/SecondHistogram.h"
 
-#include <atomic>
 #include <cstring>
+#include <immintrin.h>
 
 namespace
 {
-constexpr int WORDS = 65536; // two bytes, or the lower halves of four
+using Tables = QuickHistograms::Tables;
+using Run = QuickHistograms::Run;
 
-// Two tables for fours, in turn: a count takes a while to be ready for the next one, and often the same comes again.
-// One for pairs, and one for the last bytes of a run.
-constexpr int PAIRS = 2 * WORDS, SINGLES = 3 * WORDS, TABLES = SINGLES + 256;
+constexpr int VECTOR = 32; // bytes
 
-// Counts the lower and the higher bytes of a table's words alike.
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void CountBytes(std::uint32_t *__restrict pCounts,
-                                                                            const std::uint32_t *__restrict pTable)
+void CountPairs(Tables &tables, const std::uint8_t *pVector)
 {
-    for (int nHigh = 0; nHigh < 256; ++nHigh, pTable += 256) {
+    for (int i = 0; i < VECTOR; i += 8) {
+        std::uint64_t un;
+        std::memcpy(&un, pVector + i, sizeof un);
+        ++tables.pairs[0][un & 0xFFFF];
+        ++tables.pairs[1][un >> 16 & 0xFFFF];
+        ++tables.pairs[0][un >> 32 & 0xFFFF];
+        ++tables.pairs[1][un >> 48];
+    }
+}
+
+// What a byte adds to eight sums, by its distance from the lowest of the common levels: 1 to one of them, in the lower
+// half of the sum for an even distance and in the upper half for an odd one.
+struct Shares {
+    alignas(VECTOR) std::uint8_t ofSum[8][VECTOR]{};
+
+    constexpr Shares()
+    {
+        for (int n = 0; n < 16; ++n)
+            ofSum[n / 2][n] = ofSum[n / 2][n + 16] = n % 2 ? 16 : 1;
+    }
+};
+constexpr Shares SHARES;
+
+[[gnu::target("avx2")]] inline void AddBytes(std::uint64_t (&parts)[4], __m256i bytes)
+{
+    __m256i *const pParts = reinterpret_cast<__m256i *>(parts);
+    const __m256i added = _mm256_sad_epu8(bytes, _mm256_setzero_si256());
+    _mm256_storeu_si256(pParts, _mm256_add_epi64(_mm256_loadu_si256(pParts), added));
+}
+
+// Vectors of common levels alone are added up without a look at the single byte. The loops over the sums are unrolled
+// to keep these in registers.
+[[gnu::target("avx2")]] void CountVectors(Tables &tables, const std::uint8_t *pVector, int nVectors, std::uint8_t byLow)
+{
+    const __m256i lowest = _mm256_set1_epi8(char(byLow));
+    const __m256i lowerHalf = _mm256_set1_epi8(0x0F), upperHalf = _mm256_set1_epi8(char(0xF0));
+    while (nVectors > 0) {
+        __m256i sums[8];
+#pragma GCC unroll 8
+        for (__m256i &sum : sums)
+            sum = _mm256_setzero_si256();
+        for (int nAdded = 0; nAdded < 15 && nVectors > 0; --nVectors, pVector += VECTOR) { // 15: half a byte holds it
+            const __m256i bytes = _mm256_loadu_si256(reinterpret_cast<const __m256i *>(pVector));
+            const __m256i levels = _mm256_sub_epi8(bytes, lowest);
+            if (!_mm256_testz_si256(levels, upperHalf)) {
+                CountPairs(tables, pVector);
+                continue;
+            }
+#pragma GCC unroll 8
+            for (int n = 0; n < 8; ++n) {
+                const __m256i shares = _mm256_load_si256(reinterpret_cast<const __m256i *>(SHARES.ofSum[n]));
+                sums[n] = _mm256_add_epi8(sums[n], _mm256_shuffle_epi8(shares, levels));
+            }
+            ++nAdded;
+        }
+#pragma GCC unroll 8
+        for (int n = 0; n < 8; ++n) {
+            const __m256i upper = _mm256_srli_epi16(sums[n], 4);
+            AddBytes(tables.levels[byLow + 2 * n], _mm256_and_si256(sums[n], lowerHalf));
+            AddBytes(tables.levels[byLow + 2 * n + 1], _mm256_and_si256(upper, lowerHalf));
+        }
+    }
+}
+
+[[gnu::target("default")]] void CountVectors(Tables &tables, const std::uint8_t *pVector, int nVectors, std::uint8_t)
+{
+    for (; nVectors > 0; --nVectors, pVector += VECTOR)
+        CountPairs(tables, pVector);
+}
+
+// Counts the first and the second bytes of pairs alike.
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void SplitPairs(std::uint32_t *__restrict pCounts,
+                                                                            const std::uint32_t *__restrict pPairs)
+{
+    for (int nHigh = 0; nHigh < 256; ++nHigh, pPairs += 256) {
         std::uint32_t unSum = 0;
         for (int nLow = 0; nLow < 256; ++nLow) {
-            unSum += pTable[nLow];
-            pCounts[nLow] += pTable[nLow];
+            unSum += pPairs[nLow];
+            pCounts[nLow] += pPairs[nLow];
         }
         pCounts[nHigh] += unSum;
     }
 }
 } // namespace
 
-QuickHistogram::QuickHistogram(int nRows)
-    : m_nRows(nRows), m_nBands(std::clamp(TeamSize(), 1, std::max(nRows, 1))),
-      m_tables(MakeRows<std::uint32_t>(m_nBands, TABLES))
+constexpr int MAX_WORKERS = 8; // more would spend their time on their tables
+
+QuickHistograms::QuickHistograms(int nRows, int nHistograms)
+    : m_nRows(nRows), m_nHistograms(nHistograms),
+      m_nWorkers(std::clamp(TeamSize(), 1, std::min(nRows / ROWS + 1, MAX_WORKERS))),
+      m_tables(MakeRows<Tables>(m_nWorkers, nHistograms))
 {
 }
 
-std::uint32_t *QuickHistogram::Clear(int nBand) const
+Run QuickHistograms::OfPaper(const std::uint8_t *pFirst, const std::uint8_t *pEnd)
 {
-    std::uint32_t *const pTables = m_tables.get() + std::int64_t(nBand) * TABLES;
-    std::memset(pTables, 0, sizeof *pTables * TABLES);
+    const std::int64_t llPart = (pEnd - pFirst) / 4;
+    const int nPaper = pFirst < pEnd ? std::max({pFirst[llPart], pFirst[2 * llPart], pFirst[3 * llPart]}) : 0;
+    return {pFirst, pEnd, std::uint8_t(std::clamp(nPaper - 10, 0, 240))};
+}
+
+QuickHistograms::Tables *QuickHistograms::Clear(int nWorker) const
+{
+    Tables *const pTables = m_tables.get() + std::int64_t(nWorker) * m_nHistograms;
+    std::memset(pTables, 0, sizeof *pTables * std::size_t(m_nHistograms));
     return pTables;
 }
 
-void QuickHistogram::CountRun(std::uint32_t *pTables, Run run)
+void QuickHistograms::CountRun(Tables &tables, const Run &run)
 {
-    for (; run.pEnd - run.pFirst >= 8; run.pFirst += 8) {
-        std::uint64_t un;
-        std::memcpy(&un, run.pFirst, sizeof un);
-        if ((un & 0xF0F0F0F0F0F0F0F0) == 0) {
-            un = (un | un >> 4) & 0x00FF00FF00FF00FF;
-            un |= un >> 8;
-            ++pTables[un & 0xFFFF];
-            ++pTables[WORDS + (un >> 32 & 0xFFFF)];
-        } else {
-            for (int i = 0; i < 64; i += 16)
-                ++pTables[PAIRS + (un >> i & 0xFFFF)];
-        }
-    }
-    for (; run.pFirst < run.pEnd; ++run.pFirst)
-        ++pTables[SINGLES + *run.pFirst];
+    const int nBytes = int(run.pEnd - run.pFirst), nRest = nBytes % VECTOR;
+    CountVectors(tables, run.pFirst, nBytes / VECTOR, run.byLow);
+    for (const std::uint8_t *p = run.pEnd - nRest; p < run.pEnd; ++p)
+        ++tables.levels[*p][(run.pEnd - p) % 4];
 }
 
-void QuickHistogram::AddTo(std::uint32_t *pHist, const std::uint32_t *pTables)
+void QuickHistograms::AddTo(std::uint32_t *pHist, const Tables &tables)
 {
-    std::uint32_t halves[256]{}, counts[256];
-    std::memcpy(counts, pTables + SINGLES, sizeof counts);
-    CountBytes(counts, pTables + PAIRS);
-    CountBytes(halves, pTables);
-    CountBytes(halves, pTables + WORDS);
-    for (int i = 0; i < 256; ++i) {
-        counts[i % 16] += halves[i];
-        counts[i / 16] += halves[i];
-    }
+    std::uint32_t counts[256];
+    for (int i = 0; i < 256; ++i)
+        counts[i] =
+            std::uint32_t(tables.levels[i][0] + tables.levels[i][1] + tables.levels[i][2] + tables.levels[i][3]);
+    for (const auto &pairs : tables.pairs)
+        SplitPairs(counts, pairs);
     for (int i = 0; i < 256; ++i)
         if (counts[i] != 0)
             std::atomic_ref(pHist[i]).fetch_add(counts[i], std::memory_order_relaxed);

@@ -5,36 +5,55 @@
 #include "base/Threads.h"
 
 #include <algorithm>
+#include <atomic>
 #include <cstdint>
 
-// Counts two bytes in one go, and four where all are below 16, as most are in a map of edges. That takes about half the
-// time of counting single bytes.
-class QuickHistogram
+// Several histograms made in one pass over the rows. Fast where most bytes lie close to one level, as on paper or in a
+// map of edges.
+class QuickHistograms
 {
   public:
-    explicit QuickHistogram(int nRows);
+    QuickHistograms(int nRows, int nHistograms);
     explicit operator bool() const { return bool(m_tables); }
 
-    // Adds the bytes that each call of run(y) gives, from pFirst to pEnd, to the 256 counts at pHist.
+    // The bytes from pFirst to pEnd, most of them from byLow to byLow + 15.
     struct Run {
         const std::uint8_t *pFirst, *pEnd;
+        std::uint8_t byLow;
     };
-    template <class GetRun> void Count(std::uint32_t *pHist, GetRun run) const
+    static Run OfPaper(const std::uint8_t *pFirst, const std::uint8_t *pEnd); // which is brighter than print
+
+    // Calls row(y, count) for every row, and adds the runs that this gives to count(i, run) to the 256 counts at
+    // hists[i].
+    template <int N, class Row> void Count(std::uint32_t *const (&hists)[N], Row row) const
     {
-        ForRows(m_nBands, [&](int i) {
-            std::uint32_t *const pTables = Clear(i);
-            const int yEnd = int(std::int64_t(m_nRows) * (i + 1) / m_nBands);
-            for (int y = int(std::int64_t(m_nRows) * i / m_nBands); y < yEnd; ++y)
-                CountRun(pTables, run(y));
-            AddTo(pHist, pTables);
+        std::atomic<int> yNext{0};
+        ForRows(m_nWorkers, [&](int nWorker) { // each takes rows until there are none left
+            Tables *pTables = nullptr;
+            for (int yFrom; (yFrom = yNext.fetch_add(ROWS, std::memory_order_relaxed)) < m_nRows;) {
+                if (!pTables)
+                    pTables = Clear(nWorker);
+                for (int y = yFrom; y < std::min(yFrom + ROWS, m_nRows); ++y)
+                    row(y, [&](int i, const Run &run) { CountRun(pTables[i], run); });
+            }
+            for (int i = 0; pTables && i < N; ++i)
+                AddTo(hists[i], pTables[i]);
         });
     }
 
-  private:
-    std::uint32_t *Clear(int nBand) const;
-    static void CountRun(std::uint32_t *pTables, Run run);
-    static void AddTo(std::uint32_t *pHist, const std::uint32_t *pTables);
+    struct Tables {
+        // Of two bytes at a time. Two tables, used in turn: a count takes a while to be ready for the next one, and
+        // often the same comes again.
+        std::uint32_t pairs[2][65536];
+        std::uint64_t levels[256][4]; // in four parts, for vectors
+    };
 
-    int m_nRows, m_nBands;
-    Buffer<std::uint32_t> m_tables; // of each band
+  private:
+    static constexpr int ROWS = 16;
+    Tables *Clear(int nWorker) const;
+    static void CountRun(Tables &tables, const Run &run);
+    static void AddTo(std::uint32_t *pHist, const Tables &tables);
+
+    int m_nRows, m_nHistograms, m_nWorkers;
+    Buffer<Tables> m_tables; // of each worker
 };

@@ -2,11 +2,9 @@
 // part print from paper.
 #include "bilevel/SecondSteps.h"
 
-#include "base/Threads.h"
 #include "bilevel/SecondHistogram.h"
 
 #include <algorithm>
-#include <atomic>
 #include <cstdlib>
 #include <iterator>
 
@@ -82,48 +80,39 @@ ChannelPeaks FindChannelPeaks(const Histogram &hist, std::uint32_t unNoise)
     return result;
 }
 
-// Adds a histogram that one thread has made to the common one.
-void AddHistogram(std::uint32_t *pCommon, const std::uint32_t *pOwn)
+// 1 to 3, or 0 when no channel is better than all together.
+int BestChannel(const Histogram (&channels)[3], std::uint32_t unNoise)
 {
-    for (int i = 0; i < 256; ++i)
-        if (pOwn[i] != 0)
-            std::atomic_ref(pCommon[i]).fetch_add(pOwn[i], std::memory_order_relaxed);
+    ChannelPeaks peaks[3];
+    for (int i = 0; i < 3; ++i) {
+        peaks[i] = FindChannelPeaks(channels[i], unNoise);
+        if (peaks[i].nPeaks > 2)
+            return 0;
+    }
+    const int nRed = peaks[0].nMain, nGreen = peaks[1].nMain, nBlue = peaks[2].nMain;
+    if ((nGreen + 20 < nRed || nBlue + 20 < nRed) && peaks[1].Agrees(peaks[2]))
+        return 1;
+    if ((nRed + 20 < nGreen || nBlue + 20 < nGreen) && peaks[0].Agrees(peaks[2]))
+        return 2;
+    if ((nBlue > nRed + 20 || nBlue > nGreen + 20) && peaks[1].Agrees(peaks[0]))
+        return 3;
+    return 0;
 }
 
-// The paper
+constexpr int SAMPLES = 512;
 
-struct Band {
-    int nLow, nHigh;
-    bool Has(std::uint8_t byLevel) const { return byLevel >= nLow && byLevel <= nHigh; }
-};
-
-Band BackingBand(const SecondPage &page)
+// Every second pixel, apart by channels.
+template <int PIXEL_BYTES>
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+TakeSamples(std::uint8_t (&samples)[3][SAMPLES], const std::uint8_t *__restrict pPixels, int nPixels)
 {
-    const ThresholdContext &context = page.context;
-    const int nLow = context.bkmax != 0 ? context.bkmin : page.byBacking;
-    const int nHigh = context.bkmax != 0 ? context.bkmax : page.byBacking;
-    return {std::max(nLow - 10, 0), std::min(nHigh + 10, 255)};
-}
-
-// The part of a row that lies between the backing at its ends.
-QuickHistogram::Run SkipBacking(const std::uint8_t *pFirst, const std::uint8_t *pEnd, const Band &band)
-{
-    // All of 16 pixels at once, as a whole row may look like the backing.
-    const auto areBacking = [&](const std::uint8_t *pPixels) {
-        int nOther = 0;
-        for (int i = 0; i < 16; ++i)
-            nOther |= !band.Has(pPixels[i]);
-        return nOther == 0;
-    };
-    while (pEnd - pFirst >= 16 && areBacking(pFirst))
-        pFirst += 16;
-    while (pFirst < pEnd && band.Has(*pFirst))
-        ++pFirst;
-    while (pEnd - pFirst >= 16 && areBacking(pEnd - 16))
-        pEnd -= 16;
-    while (pEnd > pFirst && band.Has(pEnd[-1]))
-        --pEnd;
-    return {pFirst, pEnd};
+    std::uint8_t all[3][2 * SAMPLES];
+    for (int x = 0; x < nPixels; ++x)
+        for (int i = 0; i < 3; ++i)
+            all[i][x] = pPixels[std::int64_t(x) * PIXEL_BYTES + i];
+    for (int i = 0; i < 3; ++i)
+        for (int x = 0; x < SAMPLES; ++x)
+            samples[i][x] = all[i][2 * x];
 }
 
 // The levels
@@ -177,59 +166,27 @@ int FindShare(const Histogram &hist, int nEnd, std::uint32_t unCount)
 }
 } // namespace
 
-int ChooseChannel(const SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes)
+bool ChooseChannel(const SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes,
+                   int *pnChannel)
 {
     const PaperRect &area = page.context.ImageArea;
-    Histogram channels[3]{};
-    ForBands((area.bottom - area.top + 3) / 4, [&](int yFrom, int yEnd) {
-        std::uint32_t own[3][256]{};
-        for (int y = yFrom; y < yEnd; ++y) {
-            const std::uint8_t *const pRow = pPixels + (area.top + std::int64_t(4) * y) * llBytesPerLine;
-            for (int x = area.left; x < area.right; x += 2)
-                for (int i = 0; i < 3; ++i)
-                    ++own[i][pRow[std::int64_t(x) * nPixelBytes + i]];
-        }
-        for (int i = 0; i < 3; ++i)
-            AddHistogram(channels[i], own[i]);
-    });
-
-    ChannelPeaks peaks[3];
-    for (int i = 0; i < 3; ++i) {
-        peaks[i] = FindChannelPeaks(channels[i], std::uint32_t(area.right - area.left) / 2);
-        if (peaks[i].nPeaks > 2)
-            return 0;
-    }
-    const int nRed = peaks[0].nMain, nGreen = peaks[1].nMain, nBlue = peaks[2].nMain;
-    if ((nGreen + 20 < nRed || nBlue + 20 < nRed) && peaks[1].Agrees(peaks[2]))
-        return 1;
-    if ((nRed + 20 < nGreen || nBlue + 20 < nGreen) && peaks[0].Agrees(peaks[2]))
-        return 2;
-    if ((nBlue > nRed + 20 || nBlue > nGreen + 20) && peaks[1].Agrees(peaks[0]))
-        return 3;
-    return 0;
-}
-
-bool MeasurePaperHistogram(SecondPage &page, std::uint32_t (&hist)[PEAK_HISTOGRAM], std::uint32_t *punTotal)
-{
-    const PaperRect &area = page.context.ImageArea;
-    const Band band = BackingBand(page);
-    const QuickHistogram histogram(std::min(area.bottom + 1, page.nHeight) - area.top);
-    if (!histogram)
+    const QuickHistograms histograms((area.bottom - area.top + 3) / 4, 3);
+    if (!histograms)
         return false;
-    histogram.Count(hist, [&](int y) {
-        const std::uint8_t *const pRow = page.GrayRow(area.top + y);
-        return SkipBacking(pRow + area.left, pRow + area.right, band);
+    const auto pfnTake = nPixelBytes == 3 ? TakeSamples<3> : TakeSamples<4>;
+    Histogram channels[3]{};
+    histograms.Count({channels[0], channels[1], channels[2]}, [&](int y, const auto &count) {
+        const std::uint8_t *const pRow = pPixels + (area.top + std::int64_t(4) * y) * llBytesPerLine;
+        Prefetch(pRow + 4 * llBytesPerLine, llBytesPerLine);
+        for (int x = area.left; x < area.right; x += 2 * SAMPLES) {
+            std::uint8_t samples[3][SAMPLES];
+            const int nPixels = std::min(area.right - x, 2 * SAMPLES);
+            pfnTake(samples, pRow + std::int64_t(x) * nPixelBytes, nPixels);
+            for (int i = 0; i < 3; ++i)
+                count(i, QuickHistograms::OfPaper(samples[i], samples[i] + (nPixels + 1) / 2));
+        }
     });
-    if (area.bottom == page.nHeight && !band.Has(0)) // the area's last row lies below the page, which is black there
-        hist[0] += std::uint32_t(area.right - area.left);
-
-    std::uint64_t ullCount = 0, ullSum = 0;
-    for (int i = 0; i < 256; ++i) {
-        ullCount += hist[i];
-        ullSum += std::uint64_t(hist[i]) * std::uint64_t(i);
-    }
-    page.byMean = ullCount ? std::uint8_t(ullSum / ullCount) : 0;
-    *punTotal = std::uint32_t(ullCount);
+    *pnChannel = BestChannel(channels, std::uint32_t(area.right - area.left) / 2);
     return true;
 }
 

@@ -127,6 +127,7 @@ void RegionMap::LabelRun(Run &run, const Run *pAbove, const Run *pEnd)
         regions[run.nLabel] = {run.nLabel, 0, run.bBlank && bOther ? pAbove->nLabel : 0, 0, 255};
     } else {
         run.nLabel = regions.Find(pSame->nLabel);
+        pSame += 2;
     }
     for (; pSame < pEnd && pSame->nFirst <= run.nEnd; pSame += 2)
         run.nLabel = regions.Unite(run.nLabel, pSame->nLabel);

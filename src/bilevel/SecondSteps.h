@@ -4,6 +4,7 @@
 #include "base/Buffer.h"
 #include "bilevel/PaperArea.h"
 
+#include <algorithm>
 #include <cstdint>
 
 // A page and what is known about it. It is looked at in three sizes: as it is; as a thumbnail of the means of
@@ -44,6 +45,24 @@ struct SecondPage {
     std::uint8_t *LevelMap() const { return cells.get() + std::int64_t(hor) * (ver - 1); }
 };
 
+// Calls row(nFirst, nCount) for all of nColumns, in whole vectors if there are so many. What is left after these is
+// done together with some columns before it, which must bear to be done twice.
+template <class Row> void InVectors(int nColumns, Row row)
+{
+    constexpr int VECTOR = 64;
+    const int nRest = nColumns % VECTOR;
+    row(0, nColumns - nRest);
+    if (nRest != 0)
+        row(std::max(nColumns - VECTOR, 0), std::min(nColumns, VECTOR));
+}
+
+// For rows that are needed while the processor has other work to do before. They may lie past the page's end.
+inline void Prefetch(const std::uint8_t *pRow, std::int64_t llBytes)
+{
+    for (std::int64_t i = 0; i < llBytes; i += 64)
+        __builtin_prefetch(pRow + i);
+}
+
 // Cell values. The others are levels of print.
 constexpr std::uint8_t CELL_OUTSIDE = 128; // not on the paper
 constexpr std::uint8_t CELL_BLANK = 254;   // open paper
@@ -57,10 +76,12 @@ constexpr std::uint8_t CLASS_FLAT = 254;
 // print best; the sensitivity then grows. This and the other steps with a result return false when there is no memory.
 bool PrepareGrayPlane(SecondPage &page, const std::uint8_t *pSrc, const NIDATA &ni);
 
-// Its parts. ChooseChannel returns 1 to 3, or 0 when no channel is better than all together. *punTotal is the number of
-// the paper's pixels.
-int ChooseChannel(const SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes);
-bool MeasurePaperHistogram(SecondPage &page, std::uint32_t (&hist)[PEAK_HISTOGRAM], std::uint32_t *punTotal);
+// Its parts. ChooseChannel finds 1 to 3, or 0 when no channel is better than all together. PadReduce makes the pages,
+// of which the thumbnail still lacks the rows above and below, and counts the paper's levels.
+bool ChooseChannel(const SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes,
+                   int *pnChannel);
+bool PadReduce(SecondPage &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes,
+               int nChannel, std::uint32_t (&hist)[PEAK_HISTOGRAM]);
 void AnalyseHistogramLevels(SecondPage &page, const std::uint32_t (&hist)[PEAK_HISTOGRAM], std::uint32_t unTotal);
 
 // Classes of the thumbnail's pixels. *pbOneThreshold: the page is so sharp that one threshold will do; there are no

@@ -17,7 +17,7 @@ namespace
 constexpr int WORD = 64;
 constexpr int TILE = 64;                          // words worked on at a time
 constexpr int WORDS = TILE + 2;                   // with the neighbours left and right
-constexpr int PAD = 64;                           // for the columns that a mean reaches beyond these, in whole vectors
+constexpr int PAD = 128;                          // for what goes beyond these columns, in whole vectors
 constexpr int COLUMNS = PAD + WORDS * WORD + PAD; // the first column of a tile stands at PAD
 
 // Pixels at edges are dark below a share of the mean, which a table gives.
@@ -54,62 +54,49 @@ enum Kind : std::uint8_t {
 
 // Row functions, compiled for wider vectors too. For these g++ wants loops without branches and without pragmas.
 
-constexpr std::uint8_t IsMark(std::uint8_t byClass)
-{
-    return std::uint8_t((byClass == CLASS_TEXT) | (byClass == CLASS_WEAK_EDGE));
-}
-
-// bySpread 1: the flat neighbours of an edge belong to it.
+// bySpread 1: the flat neighbours of an edge belong to it. Works in whole steps.
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
 JudgeThumbnail(std::uint8_t *__restrict pKinds, std::uint8_t *__restrict pLimits,
                const std::uint8_t *__restrict pClasses, std::int64_t llStride, const std::uint8_t *__restrict pRegions,
                int nCount, std::uint8_t bySpread)
 {
     const std::uint8_t *__restrict pUp = pClasses - llStride, *__restrict pDown = pClasses + llStride;
-    for (int x = 0; x < nCount; ++x) {
-        const std::uint8_t byNear =
-            std::uint8_t(IsMark(pUp[x - 1]) | IsMark(pUp[x]) | IsMark(pUp[x + 1]) | IsMark(pClasses[x - 1]) |
-                         IsMark(pClasses[x + 1]) | IsMark(pDown[x - 1]) | IsMark(pDown[x]) | IsMark(pDown[x + 1]));
+    for (int x = 0; x < (nCount + WORD - 1) / WORD * WORD; ++x) {
         const std::uint8_t byClass = pClasses[x], byRegion = pRegions[x];
+        const std::uint8_t byNear = std::uint8_t(pUp[x - 1] | pUp[x] | pUp[x + 1] | pClasses[x - 1] | pClasses[x + 1] |
+                                                 pDown[x - 1] | pDown[x] | pDown[x + 1]); // edges have odd classes
         const std::uint8_t byKept = std::uint8_t((byRegion == CELL_OUTSIDE) | (byRegion == CELL_BLANK));
         const std::uint8_t byEdge = std::uint8_t((byNear & bySpread) | (byClass != CLASS_FLAT));
         const std::uint8_t byLimit = std::uint8_t(byRegion == CELL_BRIGHT ? 0 : byRegion == 127 ? 96 : byRegion);
         const std::uint8_t byPrint = std::uint8_t(byEdge * EDGES | (byClass == CLASS_TEXT) * TEXT | (byLimit != 0));
         pKinds[x] = byKept ? std::uint8_t(KEPT) : byPrint;
-        pLimits[x] = byKept ? std::uint8_t(0) : byLimit;
+        pLimits[x] = byKept ? std::uint8_t(128) : byLimit;
     }
 }
 
-// Widens a row of the thumbnail to the page's pixels; the first comes from nPhase pixels into the first of pSrc. Writes
-// up to 15 bytes more.
+// Widens a row of the thumbnail to the page's pixels: of 16 pixels come as many vectors as one pixel is wide.
 struct Spreading {
     using Vector = std::uint8_t __attribute__((vector_size(16)));
     int nReduction;
-    Vector places[6]{}; // by phase
+    Vector places[6]{};
 
     explicit Spreading(int n) : nReduction(n)
     {
-        for (int nPhase = 0; nPhase < nReduction; ++nPhase)
-            for (int i = 0; i < 16; ++i)
-                places[nPhase][i] = std::uint8_t((nPhase + i) / nReduction);
+        for (int x = 0; x < 16 * n; ++x)
+            places[x / 16][x % 16] = std::uint8_t(x / n);
     }
 };
 
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void Spread(std::uint8_t *__restrict pDst,
-                                                                        const std::uint8_t *__restrict pSrc, int nCount,
-                                                                        int nPhase, const Spreading &spreading)
+// nCount pixels of pSrc, or up to 15 more.
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+Spread(std::uint8_t *__restrict pDst, const std::uint8_t *__restrict pSrc, int nCount, const Spreading &spreading)
 {
-    const int nReduction = spreading.nReduction, nStep = 16 / nReduction, nRest = 16 % nReduction;
     for (int x = 0; x < nCount; x += 16) {
         Spreading::Vector pixels;
-        std::memcpy(&pixels, pSrc, sizeof pixels);
-        pixels = __builtin_shuffle(pixels, spreading.places[nPhase]);
-        std::memcpy(pDst + x, &pixels, sizeof pixels);
-        pSrc += nStep;
-        nPhase += nRest;
-        if (nPhase >= nReduction) {
-            nPhase -= nReduction;
-            ++pSrc;
+        std::memcpy(&pixels, pSrc + x, sizeof pixels);
+        for (int i = 0; i < spreading.nReduction; ++i, pDst += sizeof pixels) {
+            const Spreading::Vector spread = __builtin_shuffle(pixels, spreading.places[i]);
+            std::memcpy(pDst, &spread, sizeof spread);
         }
     }
 }
@@ -132,24 +119,17 @@ AddToSums(std::uint16_t *__restrict pSums, const std::uint8_t *__restrict pNew, 
 
 constexpr int STEP = 32; // columns that fill the widest vector
 
-struct SumsOfColumns {
-    std::uint16_t two[COLUMNS], four[COLUMNS];
-};
-
 template <int MARGIN, class Sum>
 [[gnu::always_inline]] inline void FindMeans(std::uint16_t *__restrict pMeans, const std::uint16_t *__restrict pSums,
-                                             int nCount, SumsOfColumns *__restrict pWork)
+                                             int nCount, std::uint16_t *__restrict pFours)
 {
-    std::uint16_t *__restrict pTwo = pWork->two, *__restrict pFour = pWork->four;
     pSums += 1 - MARGIN;
     for (int x = 0; x < nCount + STEP; ++x)
-        pTwo[x] = std::uint16_t(pSums[x] + pSums[x + 1]);
-    for (int x = 0; x < nCount + STEP; ++x)
-        pFour[x] = std::uint16_t(pTwo[x] + pTwo[x + 2]);
+        pFours[x] = std::uint16_t(pSums[x] + pSums[x + 1] + pSums[x + 2] + pSums[x + 3]);
     for (int x = 0; x < nCount; ++x) {
-        Sum sum = MARGIN % 2 ? pTwo[x + 2 * MARGIN - 2] : 0;
+        Sum sum = MARGIN % 2 ? Sum(pSums[x + 2 * MARGIN - 2] + pSums[x + 2 * MARGIN - 1]) : 0;
         for (int i = 0; i < MARGIN / 2; ++i)
-            sum = Sum(sum + pFour[x + 4 * i]);
+            sum = Sum(sum + pFours[x + 4 * i]);
         pMeans[x] = std::uint16_t(sum / (4 * MARGIN * MARGIN));
     }
 }
@@ -158,19 +138,19 @@ template <int MARGIN, class Sum>
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void AroundPixelValue(std::uint16_t *__restrict pMeans,
                                                                                   const std::uint16_t *__restrict pSums,
                                                                                   int nCount, int nMargin,
-                                                                                  SumsOfColumns *__restrict pWork)
+                                                                                  std::uint16_t *__restrict pFours)
 {
     switch (nMargin) {
     case 4:
-        return FindMeans<4, std::uint16_t>(pMeans, pSums, nCount, pWork);
+        return FindMeans<4, std::uint16_t>(pMeans, pSums, nCount, pFours);
     case 6:
-        return FindMeans<6, std::uint16_t>(pMeans, pSums, nCount, pWork);
+        return FindMeans<6, std::uint16_t>(pMeans, pSums, nCount, pFours);
     case 8:
-        return FindMeans<8, std::uint16_t>(pMeans, pSums, nCount, pWork);
+        return FindMeans<8, std::uint16_t>(pMeans, pSums, nCount, pFours);
     case 9:
-        return FindMeans<9, std::uint32_t>(pMeans, pSums, nCount, pWork);
+        return FindMeans<9, std::uint32_t>(pMeans, pSums, nCount, pFours);
     default:
-        return FindMeans<10, std::uint32_t>(pMeans, pSums, nCount, pWork);
+        return FindMeans<10, std::uint32_t>(pMeans, pSums, nCount, pFours);
     }
 }
 
@@ -178,20 +158,34 @@ struct EdgeFactors {
     std::uint16_t unText, unOther;
 };
 
-// 255 for pixels that reach both their share of the mean and their limit, which is byKept off the paper.
+// What the means are multiplied by; 0 away from edges.
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+FindFactors(std::uint16_t *__restrict pFactors, const std::uint8_t *__restrict pKinds, int nCount, EdgeFactors factors)
+{
+    for (int x = 0; x < nCount; ++x) {
+        const std::uint16_t unFactor = pKinds[x] & TEXT ? factors.unText : factors.unOther;
+        pFactors[x] = pKinds[x] & EDGES ? unFactor : std::uint16_t(0);
+    }
+}
+
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void LimitKept(std::uint8_t *__restrict pKeptLimits,
+                                                                           const std::uint8_t *__restrict pLimits,
+                                                                           const std::uint8_t *__restrict pKinds,
+                                                                           int nCount, std::uint8_t byKept)
+{
+    for (int x = 0; x < nCount; ++x)
+        pKeptLimits[x] = pKinds[x] & KEPT ? byKept : pLimits[x];
+}
+
+// 255 for pixels that reach both their share of the mean and their limit.
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
 Compare(std::uint8_t *__restrict pResults, const std::uint8_t *__restrict pPixels,
-        const std::uint16_t *__restrict pMeans, const std::uint8_t *__restrict pKinds,
-        const std::uint8_t *__restrict pLimits, int nCount, EdgeFactors factors, std::uint8_t byKept)
+        const std::uint16_t *__restrict pMeans, const std::uint16_t *__restrict pFactors,
+        const std::uint8_t *__restrict pLimits, int nCount)
 {
-    const std::uint16_t unDifference = factors.unText ^ factors.unOther;
     for (int x = 0; x < nCount; ++x) {
-        const std::uint16_t unEdge = std::uint16_t(-(pKinds[x] >> 1 & 1)),
-                            unText = std::uint16_t(-(pKinds[x] >> 2 & 1));
-        const std::uint16_t unFactor = std::uint16_t((factors.unOther ^ (unDifference & unText)) & unEdge);
-        const std::uint8_t byShare = std::uint8_t(std::uint32_t(pMeans[x]) * unFactor >> 16);
-        const std::uint8_t byLimit = std::uint8_t(pLimits[x] | (byKept & -(pKinds[x] >> 3)));
-        pResults[x] = pPixels[x] >= std::max(byShare, byLimit) ? 255 : 0;
+        const std::uint8_t byShare = std::uint8_t(std::uint32_t(pMeans[x]) * pFactors[x] >> 16);
+        pResults[x] = pPixels[x] >= std::max(byShare, pLimits[x]) ? 255 : 0;
     }
 }
 
@@ -216,22 +210,21 @@ void ToWords(std::uint64_t *pWords, const std::uint8_t *pResults, int nWords)
     }
 }
 
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void WhitenSingles(std::uint64_t *__restrict pWhite,
-                                                                               const std::uint64_t *__restrict pAbove,
-                                                                               const std::uint64_t *__restrict pHere,
-                                                                               const std::uint64_t *__restrict pBelow,
-                                                                               const std::uint64_t *__restrict pColumns)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
+WhitenSingles(std::uint64_t *__restrict pWhite, const std::uint64_t *__restrict pAbove,
+              const std::uint64_t *__restrict pHere, const std::uint64_t *__restrict pBelow,
+              const std::uint64_t *__restrict pColumns, int nWords)
 {
     const auto around = [](const std::uint64_t *p) { return (p[0] << 1 | p[-1] >> 63) & (p[0] >> 1 | p[1] << 63); };
-    for (int i = 1; i <= TILE; ++i)
+    for (int i = 0; i < nWords; ++i)
         pWhite[i] |= ~pHere[i] & pAbove[i] & pBelow[i] & around(pAbove + i) & around(pHere + i) & around(pBelow + i) &
                      pColumns[i];
 }
 
 // On the page the first pixel of a byte is its highest bit.
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void TurnBytes(std::uint64_t *pWords)
+[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void TurnBytes(std::uint64_t *pWords, int nWords)
 {
-    for (int i = 1; i <= TILE; ++i) {
+    for (int i = 0; i < nWords; ++i) {
         std::uint64_t un = pWords[i];
         un = (un >> 1 & 0x5555555555555555) | (un & 0x5555555555555555) << 1;
         un = (un >> 2 & 0x3333333333333333) | (un & 0x3333333333333333) << 2;
@@ -266,7 +259,7 @@ struct Run {
 };
 
 // A tile of a band of rows. Word 0 is the neighbour on its left, which there may not be.
-struct Strip {
+struct alignas(64) Strip {
     const Job &job;
     const int xFirst;      // column of the page where word 0 begins; -WORD at the left side
     const int iFrom, iEnd; // words that are on the page
@@ -276,12 +269,13 @@ struct Strip {
     int nJudgedRow = -1;
     int nRuns = 0;
     Run runs[WORDS / 2 + 1]{};
-    std::uint8_t kinds[COLUMNS]{}, limits[COLUMNS]{};
+    alignas(64) std::uint8_t kinds[COLUMNS]{}, limits[COLUMNS]{}, keptLimits[COLUMNS]{};
+    std::uint16_t factors[COLUMNS]{};
 
     // Of each column over the rows whose mean is taken for row nSumRow.
     int nSumRow = -PAD; // long ago
-    std::uint16_t sums[COLUMNS]{}, means[COLUMNS]{};
-    SumsOfColumns work{};
+    alignas(64) std::uint16_t sums[COLUMNS]{}, means[COLUMNS]{};
+    alignas(64) std::uint16_t fours[COLUMNS]{}; // sums of four columns
 
     // By the lowest bits of the row's number.
     std::uint64_t light[4][WORDS]{}, white[4][WORDS]{};
@@ -303,7 +297,7 @@ void Strip::KeepLevels(int xFrom, int xEnd)
     const int nFrom = std::max(xFrom, Column(iFrom)), nCount = std::min(xEnd, Column(iEnd)) - nFrom;
     if (nCount > 0) {
         std::memset(kinds + PAD + nFrom - xFirst, KEPT, std::size_t(nCount));
-        std::memset(limits + PAD + nFrom - xFirst, 0, std::size_t(nCount));
+        std::memset(limits + PAD + nFrom - xFirst, 128, std::size_t(nCount));
     }
 }
 
@@ -327,15 +321,15 @@ void Strip::PrepareRow(int y)
         return;
     nJudgedRow = nRow;
     if (nRow >= 0) {
-        std::uint8_t thumbnailKinds[COLUMNS], thumbnailLimits[COLUMNS];
-        const int x = Column(iFrom), nFirst = x / nReduction, nPhase = x % nReduction;
-        const int nColumns = std::min(Column(iEnd), page.nWidth) - x, nCount = (nPhase + nColumns - 1) / nReduction + 1;
+        alignas(64) std::uint8_t thumbnailKinds[COLUMNS], thumbnailLimits[COLUMNS];
+        const int nFirst = Column(iFrom) / nReduction, nEnd = std::min(Column(iEnd), page.nWidth);
+        const int nCount = (nEnd - 1) / nReduction + 1 - nFirst, nPlace = PAD + nFirst * nReduction - xFirst;
         const std::int64_t llPlace = page.ThumbnailPlace(nRow + page.nMargin, nFirst + page.nMargin);
         JudgeThumbnail(thumbnailKinds, thumbnailLimits, page.classes.get() + llPlace, page.nThumbnailWidth,
                        page.regions.get() + llPlace, nCount, nReduction < 4);
-        std::memset(thumbnailKinds + nCount, 0, 16); // columns past the side of the page
-        Spread(kinds + PAD + iFrom * WORD, thumbnailKinds, nColumns, nPhase, job.spreading);
-        Spread(limits + PAD + iFrom * WORD, thumbnailLimits, nColumns, nPhase, job.spreading);
+        std::memset(thumbnailKinds + nCount, 0, WORD); // columns past the side of the page
+        Spread(kinds + nPlace, thumbnailKinds, nCount + WORD / nReduction, job.spreading);
+        Spread(limits + nPlace, thumbnailLimits, nCount, job.spreading);
     }
     KeepLevels(0, nRow < 0 ? page.nWidth : area.left);
     KeepLevels(area.right, page.nWidth);
@@ -348,6 +342,12 @@ void Strip::PrepareRow(int y)
             runs[nRuns++] = {i, i, 0};
         runs[nRuns - 1].iEnd = i + 1;
         runs[nRuns - 1].byKinds |= byKinds;
+    }
+    for (int i = 0; i < nRuns; ++i) {
+        const int nPlace = PAD + runs[i].iFrom * WORD, nCount = (runs[i].iEnd - runs[i].iFrom) * WORD;
+        FindFactors(factors + nPlace, kinds + nPlace, nCount, job.factors);
+        if (runs[i].byKinds & KEPT)
+            LimitKept(keptLimits + nPlace, limits + nPlace, kinds + nPlace, nCount, job.byThreshold);
     }
 }
 
@@ -372,7 +372,7 @@ void Strip::PrepareSums(int y)
 
 void Strip::JudgeRun(const Run &run, int y)
 {
-    std::uint8_t pixels[WORDS * WORD], results[WORDS * WORD];
+    alignas(64) std::uint8_t pixels[WORDS * WORD], results[WORDS * WORD];
     const int x = Column(run.iFrom), nWords = run.iEnd - run.iFrom, nCount = nWords * WORD;
     const int nPlace = PAD + run.iFrom * WORD;
     const std::uint8_t *pPixels = page.GrayRow(y) + x;
@@ -383,18 +383,18 @@ void Strip::JudgeRun(const Run &run, int y)
     }
     if (run.byKinds & EDGES) {
         PrepareSums(y);
-        AroundPixelValue(means + nPlace, sums + nPlace, nCount, page.nMargin, &work);
+        AroundPixelValue(means + nPlace, sums + nPlace, nCount, page.nMargin, fours);
         if (job.bLookUp)
             for (int i = nPlace; i < nPlace + nCount; ++i)
                 means[i] = std::uint16_t((kinds[i] & TEXT ? job.text : job.other).table[means[i]] + 1);
     }
-    const auto compare = [&](std::uint64_t(&words)[4][WORDS], std::uint8_t byKept) {
-        Compare(results, pPixels, means + nPlace, kinds + nPlace, limits + nPlace, nCount, job.factors, byKept);
+    const auto compare = [&](std::uint64_t(&words)[4][WORDS], const std::uint8_t *pLimits) {
+        Compare(results, pPixels, means + nPlace, factors + nPlace, pLimits + nPlace, nCount);
         ToWords(words[y & 3] + run.iFrom, results, nWords);
     };
-    compare(light, 128);
+    compare(light, limits);
     if (run.byKinds & KEPT)
-        compare(white, job.byThreshold);
+        compare(white, keptLimits);
     else
         std::copy_n(light[y & 3] + run.iFrom, nWords, white[y & 3] + run.iFrom);
 }
@@ -412,12 +412,14 @@ void Strip::JudgeRow(int y)
 void Strip::WriteRow(std::uint8_t *pRow, int nBytes, int y)
 {
     const PaperRect &area = page.context.ImageArea;
-    std::uint64_t *const pWhite = white[y & 3];
+    std::uint64_t *const pWhite = white[y & 3] + 1;
+    const auto around = [&](int i) { return light[(y + i) & 3] + 1; };
+    const int nWords = std::min(TILE, iEnd - 1), nFirst = Column(1) / 8;
     if (y >= std::max(area.top - 1, 1) && y < area.bottom - 1)
-        WhitenSingles(pWhite, light[(y - 1) & 3], light[y & 3], light[(y + 1) & 3], cleaned);
-    TurnBytes(pWhite);
-    const int nFirst = Column(1) / 8;
-    std::memcpy(pRow + nFirst, pWhite + 1, std::size_t(std::min(TILE * WORD / 8, nBytes - nFirst)));
+        WhitenSingles(pWhite, around(-1), around(0), around(1), cleaned + 1, nWords);
+    TurnBytes(pWhite, nWords);
+    std::copy_n(reinterpret_cast<const std::uint8_t *>(pWhite), std::min(nWords * WORD / 8, nBytes - nFirst),
+                pRow + nFirst);
 }
 } // namespace
 
@@ -447,13 +449,13 @@ void GraySubArea2BW(const SecondPage &page, std::uint8_t byThreshold, std::uint8
     LogScope scope(LOG_PLAIN, LOG_HERE);
     ForRows(page.nHeight, [&](int y) {
         std::uint8_t results[TILE * WORD];
-        std::uint64_t words[WORDS];
+        std::uint64_t words[TILE];
         for (int nFirst = 0; nFirst < nBytes; nFirst += TILE * WORD / 8) {
             const int nCount = std::min(TILE * WORD / 8, nBytes - nFirst);
             Compare(results, page.GrayRow(y) + nFirst * 8, nCount * 8, byThreshold);
-            ToWords(words + 1, results, (nCount + 7) / 8);
-            TurnBytes(words);
-            std::memcpy(pDst + std::int64_t(y) * nBytes + nFirst, words + 1, std::size_t(nCount));
+            ToWords(words, results, (nCount + 7) / 8);
+            TurnBytes(words, (nCount + 7) / 8);
+            std::memcpy(pDst + std::int64_t(y) * nBytes + nFirst, words, std::size_t(nCount));
         }
     });
 }

@@ -6,6 +6,7 @@
 #include "base/Log.h"
 #include "base/Threads.h"
 #include "bilevel/CountLevels.h"
+#include "bilevel/GrayRows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -30,17 +31,6 @@ void CopyRow(std::uint8_t *pDst, const std::uint8_t *pSrc, int nCount)
 }
 
 template <int PIXEL_BYTES>
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void LuminanceRow(std::uint8_t *__restrict pDst,
-                                                                              const std::uint8_t *pSrc, int nCount)
-{
-#pragma omp simd
-    for (int i = 0; i < nCount; ++i) {
-        const std::uint8_t *p = pSrc + i * PIXEL_BYTES;
-        pDst[i] = std::uint8_t(std::uint16_t(3 * p[0] + 6 * p[1] + p[2]) / 10);
-    }
-}
-
-template <int PIXEL_BYTES>
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void ChannelRow(std::uint8_t *__restrict pDst,
                                                                             const std::uint8_t *pSrc, int nCount)
 {
@@ -49,29 +39,22 @@ template <int PIXEL_BYTES>
         pDst[i] = pSrc[i * PIXEL_BYTES];
 }
 
-// How the page's rows become gray. The table maps two pixels at a time, which halves the look-ups.
+// How the page's rows become gray.
 struct GraySource {
     const std::uint8_t *pFirst;
     std::uint32_t unStride;
     GrayRow pfnRow;
-    const std::uint16_t *pPairs; // null: levels stay as they are
+    const std::uint8_t *pTable; // null: levels stay as they are
 
     void GetRow(std::uint8_t *pDst, int y, int nCount) const
     {
         const std::uint8_t *pRow = pFirst + std::int64_t(y) * unStride;
-        if (!pPairs || pfnRow != CopyRow) {
+        if (!pTable || pfnRow != CopyRow) {
             pfnRow(pDst, pRow, nCount);
             pRow = pDst;
         }
-        if (!pPairs)
-            return;
-        for (int i = 0; i + 1 < nCount; i += 2) {
-            std::uint16_t unPair;
-            std::memcpy(&unPair, pRow + i, sizeof unPair);
-            std::memcpy(pDst + i, pPairs + unPair, sizeof unPair);
-        }
-        if (nCount % 2 != 0)
-            pDst[nCount - 1] = std::uint8_t(pPairs[pRow[nCount - 1]]);
+        if (pTable)
+            MapLevels(pDst, pRow, nCount, pTable);
     }
 };
 
@@ -93,17 +76,14 @@ GraySource DescribeSource(const std::uint8_t *pSrc, const NIDATA &ni)
 }
 
 // The table that carries the level nMean to PAPER_LEVEL.
-void MakeGammaPairs(std::uint16_t (&pairs)[256 * 256], int nMean)
+void MakeGammaTable(std::uint8_t (&abyTable)[256], int nMean)
 {
-    std::uint8_t abyTable[256]{};
     abyTable[255] = 255;
-    if (nMean < 255) { // no exponent carries the highest level down
-        const double dExponent = -0.4353180712578455 / std::log(nMean * 0.00392156862745098);
-        for (int i = 0; i < 256; ++i)
-            abyTable[i] = std::uint8_t(std::pow(double(float(i) * 0.003921569f), dExponent) * 255.0 + 0.5);
-    }
-    for (int i = 0; i < 256 * 256; ++i)
-        pairs[i] = std::uint16_t(abyTable[i & 255] | abyTable[i >> 8] << 8);
+    if (nMean == 255) // no exponent carries the highest level down
+        return;
+    const double dExponent = -0.4353180712578455 / std::log(nMean * 0.00392156862745098);
+    for (int i = 0; i < 256; ++i)
+        abyTable[i] = std::uint8_t(std::pow(double(float(i) * 0.003921569f), dExponent) * 255.0 + 0.5);
 }
 
 // Thumbnail
@@ -170,29 +150,22 @@ std::uint8_t Reduce(std::uint8_t *pImage, std::uint8_t *pThumbnail, const GraySo
         source.GetRow(pImage + std::int64_t(y) * nWidth, y, nWidth);
 
     return BlackPoint(pThumbnail, std::int64_t(nThumbWidth) * nThumbHeight, std::int64_t(nWidth) * nHeight,
-                      ni.InImage.BitsPerPixel < 24 && !source.pPairs);
-}
-
-template <int K>
-std::uint8_t ReduceGamma(std::uint8_t *pImage, std::uint8_t *pThumbnail, GraySource source, const NIDATA &ni, int nMean)
-{
-    std::uint16_t pairs[256 * 256];
-    MakeGammaPairs(pairs, nMean);
-    source.pPairs = pairs;
-    return Reduce<K>(pImage, pThumbnail, source, ni);
+                      ni.InImage.BitsPerPixel < 24 && !source.pTable);
 }
 
 template <int K>
 void Convert(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uint8_t *pThumbnail, const NIDATA &ni,
              std::uint8_t *pMean, std::uint8_t convertgamma)
 {
-    const GraySource source = DescribeSource(pSrc, ni);
-    if (!NeedsGamma(*pMean, convertgamma)) {
-        *pMean = Reduce<K>(pImage, pThumbnail, source, ni);
-        return;
+    GraySource source = DescribeSource(pSrc, ni);
+    std::uint8_t abyTable[256]{};
+    const bool bGamma = NeedsGamma(*pMean, convertgamma);
+    if (bGamma) {
+        MakeGammaTable(abyTable, *pMean);
+        source.pTable = abyTable;
     }
-    *pMean = ReduceGamma<K>(pImage, pThumbnail, source, ni, *pMean);
-    if (K == 8 && ni.InImage.BitsPerPixel < 24)
+    *pMean = Reduce<K>(pImage, pThumbnail, source, ni);
+    if (K == 8 && bGamma && ni.InImage.BitsPerPixel < 24)
         SaveDebugImage(0, pImage, int(ni.InImage.Pixel), int(ni.InImage.Line), int(ni.InImage.Pixel), GRAYIMAGE,
                        ni.InImage.XRes, ni.InImage.YRes, "dynamic_gray1.tif");
 }

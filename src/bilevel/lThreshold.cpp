@@ -60,7 +60,7 @@ std::int32_t PackPage(std::uint8_t *pDst, const std::uint8_t *pSrc, const NIDATA
     const ResolutionClass &resolution = ClassOf(ni.InImage.XRes);
     const int nColumns = int(ni.InImage.Pixel) / resolution.k, nRows = int(ni.InImage.Line) / resolution.k;
     const Buffer<std::uint8_t> thumbnail = MakeRows<std::uint8_t>(nRows + 1, nColumns + 1);
-    const Buffer<std::uint8_t> edges = MakeRows<std::uint8_t>(nRows + 1, nColumns + 2 * EDGE_PADDING, ZERO_FILLED);
+    const Buffer<std::uint8_t> edges = MakeRows<std::uint8_t>(nRows + 1, nColumns + 2 * EDGE_PADDING);
     Buffer<std::uint8_t> gray;
     const bool bOwnPlane = !IsGrayPlane(ni, byMean, byConvert) || Overlap(pDst, pSrc, ni);
     if (bOwnPlane)

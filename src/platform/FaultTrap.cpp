@@ -8,6 +8,7 @@
 #include <ctime>
 #include <mutex>
 #include <new>
+#include <pthread.h>
 #include <ucontext.h>
 
 namespace platform
@@ -115,6 +116,9 @@ void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
     siglongjmp(pFrame->jump, 1);
 }
 
+// A fork while another thread holds the lock would leave the child with one that nobody opens.
+const bool bForksWatched =
+    pthread_atfork([] { trapMutex.lock(); }, [] { trapMutex.unlock(); }, [] { trapMutex.unlock(); }) == 0;
 } // namespace
 
 // A host may put in handlers of its own at any time, and the next page would be without a trap. Looking costs a system

@@ -1,4 +1,4 @@
-// The heap behind the library's allocators. Inline: it is called for every buffer.
+// The heap behind the library's allocators. What is called for every small buffer is inline.
 #pragma once
 
 #include <cstdlib>
@@ -6,19 +6,28 @@
 
 namespace platform
 {
+// Blocks from this size on are kept for the next page, which needs them in the same sizes: the system would take them
+// back and hand them out anew one memory page at a time, which costs more than most pages take to process. Each of a
+// few threads keeps its own, 64 MB at most.
+constexpr std::size_t LARGE_BLOCK = 128 << 10;
+
+void *LargeAllocate(std::size_t nSize, bool bZeroFilled);
+void LargeFree(void *pBlock);
+void DropKeptBlocks(); // gives all back to the system
+
 inline void *HeapAllocate(std::size_t nSize, bool bZeroFilled)
 {
     return bZeroFilled ? std::calloc(1, nSize) : std::malloc(nSize);
 }
-// The content stays, the block may move.
+// The content stays, the block may move. Blocks of either kind may become the other.
 inline void *HeapResize(void *pBlock, std::size_t nSize)
 {
     return std::realloc(pBlock, nSize);
 }
-inline std::size_t HeapBlockSize(void *pBlock)
+inline std::size_t HeapBlockSize(void *pBlock) // at least the size asked for
 {
     return malloc_usable_size(pBlock);
-} // at least the size asked for
+}
 inline void HeapFree(void *pBlock)
 {
     std::free(pBlock);

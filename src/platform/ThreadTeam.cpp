@@ -1,10 +1,11 @@
+// A caller puts its work where the helpers look, and takes parts of it like them. Nobody holds a lock meanwhile: with
+// one, threads that wake at the same moment would put each other back to sleep.
 #include "platform/ThreadTeam.h"
 
 #include "platform/FaultTrap.h"
 
 #include <algorithm>
 #include <atomic>
-#include <condition_variable>
 #include <csignal>
 #include <ctime>
 #include <mutex>
@@ -17,30 +18,34 @@ namespace platform
 namespace
 {
 constexpr int MAX_HELPERS = 255;
+constexpr int MAX_JOBS = 32;            // callers beyond that get no help
 constexpr int SPIN_NANOSECONDS = 30000; // the next loop of a page mostly comes sooner than a sleeping thread would wake
 
-// What one caller has to do. It lies on the caller's stack and is in the list until no part is left to take.
-struct Job {
-    void (*pfnPart)(const void *, int);
-    const void *pContext;
-    int nParts;
-    int nMaxHelpers;
-    Job *pNext = nullptr;
-    std::atomic<int> nTaken{0};
-    std::atomic<int> nHelpers{0}; // at work on it now; goes up only under the lock
-    Fault fault = {};             // under the lock
+// The state of a job: how many helpers are at work on it, and
+constexpr unsigned TAKEN = 1 << 16;  // it belongs to a caller
+constexpr unsigned OPEN = 1 << 17;   // helpers may join
+constexpr unsigned ASLEEP = 1 << 18; // the caller sleeps until the last helper has left
+constexpr unsigned HELPERS = TAKEN - 1;
 
-    bool HasParts() const { return nTaken.load(std::memory_order_relaxed) < nParts; }
+struct alignas(64) Job {
+    std::atomic<unsigned> unState{0};
+    std::atomic<int> nTaken{0};
+    std::atomic<bool> bFault{false};
+    // What follows stays as it is while anybody is at work here.
+    void (*pfnPart)(const void *, int) = nullptr;
+    const void *pContext = nullptr;
+    int nParts = 0;
+    unsigned unMaxHelpers = 0;
+    Fault fault;
 };
 
 struct Team {
-    std::mutex mutex;
-    std::condition_variable work, done;
-    Job *pJobs = nullptr;
-    std::atomic<unsigned> unPosted{0}; // jobs so far: tells a spinning thread that there is a new one
-    int nSleeping = 0;
-    int nHelpers = 0;
-    bool bEnding = false;
+    Job aJobs[MAX_JOBS];
+    std::atomic<unsigned> unPosted{0}; // jobs so far: helpers wait for a new one
+    std::atomic<int> nSleeping{0};
+    std::atomic<bool> bEnding{false};
+    std::mutex startMutex;
+    std::atomic<int> nHelpers{0};
     pthread_t aHelpers[MAX_HELPERS];
 };
 
@@ -87,43 +92,43 @@ void TakeParts(Job &job)
     tbInPart = false;
     if (fault) {
         job.nTaken = job.nParts; // the rest is not worth doing
-        const std::lock_guard lock(team.mutex);
-        job.fault = fault;
+        if (!job.bFault.exchange(true))
+            job.fault = fault;
     }
+    job.unState &= ~OPEN;
 }
 
-Job *FindJob()
+// False when the job wants no more helpers.
+bool HelpWith(Job &job)
 {
-    for (Job *pJob = team.pJobs; pJob; pJob = pJob->pNext)
-        if (pJob->HasParts() && pJob->nHelpers < pJob->nMaxHelpers)
-            return pJob;
-    return nullptr;
+    unsigned unState = job.unState;
+    do {
+        if (!(unState & OPEN))
+            return false;
+    } while (!job.unState.compare_exchange_weak(unState, unState + 1));
+    const bool bWanted = (unState & HELPERS) < job.unMaxHelpers;
+    if (bWanted)
+        TakeParts(job);
+    if (--job.unState == (TAKEN | ASLEEP))
+        job.unState.notify_all(); // the job may be another caller's by now, who does not mind
+    return bWanted;
 }
 
 void *Help(void *)
 {
-    std::unique_lock lock(team.mutex);
-    while (!team.bEnding) {
-        if (Job *pJob = FindJob()) {
-            ++pJob->nHelpers;
-            lock.unlock();
-            TakeParts(*pJob);
-            lock.lock();
-            if (--pJob->nHelpers == 0)
-                team.done.notify_all(); // the job may be gone from here on
-            continue;
-        }
-        const unsigned unSeen = team.unPosted;
-        lock.unlock();
-        const bool bMore = Spin([=] { return team.unPosted.load(std::memory_order_relaxed) != unSeen; });
-        lock.lock();
-        if (bMore || team.unPosted != unSeen || team.bEnding)
+    while (true) {
+        const unsigned unSeen = team.unPosted; // before looking round, so that nothing new is missed
+        if (team.bEnding)
+            return nullptr;
+        bool bHelped = false;
+        for (Job &job : team.aJobs)
+            bHelped |= HelpWith(job);
+        if (bHelped || Spin([=] { return team.unPosted != unSeen; }))
             continue;
         ++team.nSleeping;
-        team.work.wait(lock);
+        team.unPosted.wait(unSeen);
         --team.nSleeping;
     }
-    return nullptr;
 }
 
 // The host's signals are the host's: helpers take none, except for their own faults.
@@ -140,37 +145,43 @@ bool StartHelper()
     return bStarted;
 }
 
+void StartHelpers(int nWanted)
+{
+    if (team.nHelpers >= nWanted)
+        return;
+    const std::lock_guard lock(team.startMutex);
+    while (team.nHelpers < nWanted && StartHelper()) {
+    }
+}
+
+Job *TakeJob()
+{
+    for (Job &job : team.aJobs) {
+        unsigned unFree = 0;
+        if (job.unState == 0 && job.unState.compare_exchange_strong(unFree, TAKEN))
+            return &job;
+    }
+    return nullptr;
+}
+
 void Post(Job &job)
 {
-    const std::lock_guard lock(team.mutex);
-    while (team.nHelpers < job.nMaxHelpers && StartHelper()) {
-    }
-    job.pNext = team.pJobs;
-    team.pJobs = &job;
+    job.unState |= OPEN;
     ++team.unPosted;
     if (team.nSleeping > 0)
-        team.work.notify_all();
+        team.unPosted.notify_all();
 }
 
-// When no helper is left at work on it, the job is the caller's alone again.
-void Withdraw(Job &job)
+void AwaitHelpers(Job &job)
 {
-    std::unique_lock lock(team.mutex);
-    Job **ppLink = &team.pJobs;
-    while (*ppLink != &job)
-        ppLink = &(*ppLink)->pNext;
-    *ppLink = job.pNext;
-    lock.unlock();
-    const auto isAlone = [&] { return job.nHelpers == 0; };
-    if (Spin(isAlone))
+    if (Spin([&] { return (job.unState & HELPERS) == 0; }))
         return;
-    lock.lock();
-    team.done.wait(lock, isAlone);
+    job.unState |= ASLEEP;
+    for (unsigned unState; (unState = job.unState) & HELPERS;)
+        job.unState.wait(unState);
 }
 
-// A fork in the middle of a change would leave the child with a lock that nobody opens.
-const bool bForksWatched =
-    pthread_atfork([] { team.mutex.lock(); }, [] { team.mutex.unlock(); }, [] { new (aTeam) Team; }) == 0;
+const bool bForksWatched = pthread_atfork(nullptr, nullptr, [] { new (aTeam) Team; }) == 0;
 } // namespace
 
 int ProcessorCount()
@@ -182,26 +193,35 @@ int ProcessorCount()
 void ShareParts(int nParts, int nThreads, void (*pfnPart)(const void *, int), const void *pContext)
 {
     const int nHelpers = std::min({nParts, nThreads, MAX_HELPERS + 1}) - 1;
-    if (nHelpers <= 0 || tbInPart) {
+    Job *pJob = nHelpers > 0 && !tbInPart ? TakeJob() : nullptr;
+    if (!pJob) {
         for (int n = 0; n < nParts; ++n)
             pfnPart(pContext, n);
         return;
     }
-    Job job{pfnPart, pContext, nParts, nHelpers};
+    StartHelpers(nHelpers);
+    Job &job = *pJob;
+    job.nTaken = 0;
+    job.bFault = false;
+    job.pfnPart = pfnPart;
+    job.pContext = pContext;
+    job.nParts = nParts;
+    job.unMaxHelpers = unsigned(nHelpers);
+    job.fault = {};
     Post(job);
     TakeParts(job);
-    Withdraw(job);
-    if (job.fault)
-        PassOnFault(job.fault);
+    AwaitHelpers(job);
+    const Fault fault = job.fault;
+    job.unState = 0;
+    if (fault)
+        PassOnFault(fault);
 }
 
 void EndThreadTeam()
 {
-    {
-        const std::lock_guard lock(team.mutex);
-        team.bEnding = true;
-        team.work.notify_all();
-    }
+    team.bEnding = true;
+    ++team.unPosted;
+    team.unPosted.notify_all();
     for (; team.nHelpers > 0; --team.nHelpers)
         pthread_join(team.aHelpers[team.nHelpers - 1], nullptr);
     team.bEnding = false;

@@ -1,6 +1,7 @@
 #include "bilevel/SecondSteps.h"
 
 #include <gtest/gtest.h>
+#include <numeric>
 #include <random>
 #include <vector>
 
@@ -71,14 +72,14 @@ TEST(SecondLevels, CountPaperWithoutTheBacking)
     gray[2 * WIDTH + 69] = 90;
     SecondPage page = PageOf(gray, WIDTH, 3);
     page.byBacking = 20;
-    std::uint32_t hist[PEAK_HISTOGRAM]{}, unTotal = 0;
-    ASSERT_TRUE(MeasurePaperHistogram(page, hist, &unTotal));
+    page.thumbnail = MakeRows<std::uint8_t>(page.nThumbnailHeight + 1, page.nThumbnailWidth + 16, ZERO_FILLED);
+    std::uint32_t hist[PEAK_HISTOGRAM]{};
+    ASSERT_TRUE(PadReduce(page, gray.data(), WIDTH, 1, 0, hist));
     EXPECT_EQ(hist[200], 9u);
     EXPECT_EQ(hist[25], 1u);
     EXPECT_EQ(hist[90], 1u);
     EXPECT_EQ(hist[0], std::uint32_t(WIDTH));
-    EXPECT_EQ(unTotal, 11u + WIDTH);
-    EXPECT_EQ(page.byMean, (9 * 200 + 25 + 90) / (11 + WIDTH));
+    EXPECT_EQ(std::accumulate(std::begin(hist), std::end(hist), 0u), 11u + WIDTH);
 }
 
 TEST(SecondLevels, ChooseTheChannelThatDiffers)
@@ -99,6 +100,8 @@ TEST(SecondLevels, ChooseTheChannelThatDiffers)
             for (int n = 0; n < 3; ++n)
                 pixels.push_back(
                     std::uint8_t((i / 9 % 4 == 0 ? c.abyPrint : c.abyPaper)[n] + random() % 4 + random() % 4));
-        EXPECT_EQ(ChooseChannel(PageOf({}, WIDTH, HEIGHT), pixels.data(), 3 * WIDTH, 3), c.nChannel);
+        int nChannel = -1;
+        ASSERT_TRUE(ChooseChannel(PageOf({}, WIDTH, HEIGHT), pixels.data(), 3 * WIDTH, 3, &nChannel));
+        EXPECT_EQ(nChannel, c.nChannel);
     }
 }

@@ -549,7 +549,7 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
     int nFilter = std::min<int>(ni.OutImage.BW.ColorFilter, 3);
     pSrc += nPixelBytes == 4 && (ni.InImage.ScanMode & 16);
     if (nPixelBytes > 1 && nFilter == 0) {
-        nFilter = ChooseChannel(steps, pSrc, ni.InImage.BytesPerLine, nPixelBytes);
+        ChooseChannel(steps, pSrc, ni.InImage.BytesPerLine, nPixelBytes, &nFilter);
         context.nSensitivity += nFilter ? 5 : 0;
     }
     PadReduce(page, pSrc, ni.InImage.BytesPerLine, nPixelBytes, nFilter);
