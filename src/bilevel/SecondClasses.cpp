@@ -449,11 +449,11 @@ bool ClassifyPixels(SecondPage &page, int nSensitivity, bool *pbOneThreshold)
         ClassifyRow(pClasses, bytes55.get() + llPlace, page.thumbnail.get() + llPlace, area.right - area.left, limits);
         MarkRow(marks.Row(y), pClasses, area.right - area.left);
     });
-    // The row below the area keeps its bytes, for pages whose last lines fill no row of the thumbnail.
+    // The row below the area was measured too. Lines at the page's end that fill no row of the thumbnail take its bytes
+    // for classes, most of which are none.
     std::uint8_t *const pBelow = page.classes.get() + page.ThumbnailPlace(area.bottom, area.left);
-    std::replace_if(
-        pBelow, pBelow + area.right - area.left,
-        [](int n) { return n != CLASS_TEXT && n != CLASS_WEAK_EDGE && n != CLASS_FLAT; }, 0);
+    const auto isNone = [](int n) { return n != CLASS_TEXT && n != CLASS_WEAK_EDGE && n != CLASS_FLAT; };
+    std::replace_if(pBelow, pBelow + area.right - area.left, isNone, 0);
     RemoveLonelyMarks(page, area, marks);
     return true;
 }

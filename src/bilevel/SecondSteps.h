@@ -68,6 +68,7 @@ constexpr std::uint8_t CELL_OUTSIDE = 128; // not on the paper
 constexpr std::uint8_t CELL_BLANK = 254;   // open paper
 constexpr std::uint8_t CELL_BRIGHT = 255;  // paper enclosed by print
 
+// Classes of the thumbnail's pixels; those of edges are odd. Off the paper there is 0.
 constexpr std::uint8_t CLASS_TEXT = 77;
 constexpr std::uint8_t CLASS_WEAK_EDGE = 129;
 constexpr std::uint8_t CLASS_FLAT = 254;

@@ -54,7 +54,7 @@ enum Kind : std::uint8_t {
 
 // Row functions, compiled for wider vectors too. For these g++ wants loops without branches and without pragmas.
 
-// bySpread 1: the flat neighbours of an edge belong to it. Works in whole steps.
+// Works in whole vectors, past nCount. bySpread 1: the flat neighbours of an edge belong to it.
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
 JudgeThumbnail(std::uint8_t *__restrict pKinds, std::uint8_t *__restrict pLimits,
                const std::uint8_t *__restrict pClasses, std::int64_t llStride, const std::uint8_t *__restrict pRegions,
@@ -64,7 +64,7 @@ JudgeThumbnail(std::uint8_t *__restrict pKinds, std::uint8_t *__restrict pLimits
     for (int x = 0; x < (nCount + WORD - 1) / WORD * WORD; ++x) {
         const std::uint8_t byClass = pClasses[x], byRegion = pRegions[x];
         const std::uint8_t byNear = std::uint8_t(pUp[x - 1] | pUp[x] | pUp[x + 1] | pClasses[x - 1] | pClasses[x + 1] |
-                                                 pDown[x - 1] | pDown[x] | pDown[x + 1]); // edges have odd classes
+                                                 pDown[x - 1] | pDown[x] | pDown[x + 1]); // odd at an edge
         const std::uint8_t byKept = std::uint8_t((byRegion == CELL_OUTSIDE) | (byRegion == CELL_BLANK));
         const std::uint8_t byEdge = std::uint8_t((byNear & bySpread) | (byClass != CLASS_FLAT));
         const std::uint8_t byLimit = std::uint8_t(byRegion == CELL_BRIGHT ? 0 : byRegion == 127 ? 96 : byRegion);
@@ -87,7 +87,7 @@ struct Spreading {
     }
 };
 
-// nCount pixels of pSrc, or up to 15 more.
+// Spreads nCount pixels of pSrc and up to 15 more.
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
 Spread(std::uint8_t *__restrict pDst, const std::uint8_t *__restrict pSrc, int nCount, const Spreading &spreading)
 {
@@ -158,7 +158,7 @@ struct EdgeFactors {
     std::uint16_t unText, unOther;
 };
 
-// What the means are multiplied by; 0 away from edges.
+// What the means are multiplied by: 0 away from edges.
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
 FindFactors(std::uint16_t *__restrict pFactors, const std::uint8_t *__restrict pKinds, int nCount, EdgeFactors factors)
 {
@@ -168,6 +168,7 @@ FindFactors(std::uint16_t *__restrict pFactors, const std::uint8_t *__restrict p
     }
 }
 
+// Limits for the page as it comes out in the end.
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void LimitKept(std::uint8_t *__restrict pKeptLimits,
                                                                            const std::uint8_t *__restrict pLimits,
                                                                            const std::uint8_t *__restrict pKinds,
