@@ -1,6 +1,7 @@
 #include "base/DebugImage.h"
 
 #include "base/Buffer.h"
+#include "base/Log.h"
 #include "base/Tiff.h"
 #include "platform/Paths.h"
 
@@ -22,8 +23,9 @@ Buffer<char> DebugFile(const char *szName)
 
 void SaveDebugImage(std::uint16_t unLevel, const void *pPixels, std::int32_t nWidth, std::int32_t nHeight,
                     std::int32_t nBytesPerLine, std::uint32_t unKind, std::uint32_t unXRes, std::uint32_t unYRes,
-                    const char *szName, std::uint32_t unDebug)
+                    const char *szName)
 {
+    const std::uint32_t unDebug = DebugLevel;
     if (!(unDebug & DEBUG_IMAGES) || (unDebug & 0xFFFF) < unLevel || !szName || !*szName)
         return;
     const std::int16_t nBits = unKind == BWIMAGE ? 1 : unKind == GRAYIMAGE ? 8 : unKind == COLORIMAGE ? 24 : 0;
@@ -47,9 +49,9 @@ void SaveDebugImageRows(std::uint16_t, const std::uint8_t *const *ppRows, std::i
     SaveDebugImage(0, image.get(), nWidth, nRows, nBytesPerRow, GRAYIMAGE, unXRes, unYRes, szName);
 }
 
-void SaveDebugData(std::uint32_t unLevel, const void *pData, std::uint32_t unBytes, const char *szName,
-                   std::uint32_t unDebug)
+void SaveDebugData(std::uint32_t unLevel, const void *pData, std::uint32_t unBytes, const char *szName)
 {
+    const std::uint32_t unDebug = DebugLevel;
     if (!(unDebug & DEBUG_IMAGES) || (unDebug & DEBUG_LEVELS) < unLevel || !szName || !*szName || !pData || !unBytes)
         return;
     ReadEveryPage(pData, unBytes); // a buffer that is too short faults here, with no file open yet

@@ -29,16 +29,6 @@ TEST(DebugImage, IsWrittenFromItsLevelOn)
     }
 }
 
-TEST(DebugImage, CanBeAskedForWhateverTheDebugLevel)
-{
-    const DebugLog log(0);
-    const std::uint8_t abyPixels[4] = {1, 2, 3, 4};
-    SaveDebugImage(0, abyPixels, 2, 2, 2, GRAYIMAGE, 300, 300, "page.tif", DEBUG_IMAGES);
-    SaveDebugData(1, abyPixels, 4, "page.bin", DEBUG_IMAGES | 1);
-    EXPECT_FALSE(log.Text("page.tif").empty());
-    EXPECT_FALSE(log.Text("page.bin").empty());
-}
-
 TEST(DebugImage, HasTheDepthOfItsKind)
 {
     constexpr struct {
