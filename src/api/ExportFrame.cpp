@@ -50,7 +50,7 @@ std::uint64_t BytesUpToRegionEnd(const NIDATA &ni)
 
 const std::uint8_t *StartOfRegion(const std::uint8_t *pSrc, const NIDATA &ni)
 {
-    return pSrc + ni.InImage.y * StrideOfRegion(ni) + BytesOfPixels(ni.InImage.x, ni.InImage.BitsPerPixel);
+    return pSrc + ni.InImage.y * StrideOfRegion(ni) + std::uint32_t(ni.InImage.x) * ni.InImage.BitsPerPixel / 8;
 }
 
 std::int32_t ChannelSequenceOf(const NIDATA &ni)
@@ -65,6 +65,11 @@ std::int32_t ChannelSequenceOf(const NIDATA &ni)
     default:
         return 0;
     }
+}
+
+ExportFrame::ExportFrame(const char *szExport, std::int32_t *pStatus) : m_szExport(szExport), m_pStatus(pStatus)
+{
+    QM_LOG_AS(LOG_API, m_szExport, "In\n");
 }
 
 bool ExportFrame::Refuse(std::int32_t lRefusal, std::int32_t lReason)
@@ -136,6 +141,13 @@ bool ExportFrame::DumpSource(const char *szName, const std::uint8_t *pSrc, const
         SaveDebugImage(0, pSrc, std::int32_t(in.x + in.Pixel), std::int32_t(in.y + in.Line),
                        std::int32_t(in.BytesPerLine), in.ScanMode & SCAN_MODE_CODE, in.XRes, in.YRes, name.c_str());
     });
+}
+
+void ExportFrame::LogResult(const NIDATA &ni, const void *pResult) const
+{
+    QM_LOG_AS(LOG_API, m_szExport, "Out: OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n", ni.OutImage.ImageWidth,
+              ni.OutImage.ImageHeight);
+    QM_LOG_AS(LOG_API, m_szExport, "Out: *pDes=%p\n", pResult);
 }
 
 bool ExportFrame::DumpResult(const char *szName, const std::uint8_t *pResult, std::uint8_t byMode, const NIDATA &ni)

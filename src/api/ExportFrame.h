@@ -2,11 +2,14 @@
 // dumps of the images while debugging, and the work itself under a guard that turns a fault into a result.
 //
 //     ExportFrame frame("DetectDogEar", pStatus);
-//     if (frame.Probe(pSrc, pNi) && frame.HasRecord(pNi)) {
+//     frame.Run("DetectDogEar:cdcDetectDogEar", [&] { // all of it: the record is the caller's memory too
+//         if (!frame.Probe(pSrc, pNi) || !frame.HasRecord(pNi))
+//             return;
 //         frame.LogRecord(*pNi);
-//         frame.DumpSource("QMDDE_XXXX_pSrc.tif", pSrc, *pNi);
-//         frame.Run("DetectDogEar:cdcDetectDogEar", [&] { frame.lResult = ...; });
-//     }
+//         if (frame.DumpSource("QMDDE_XXXX_pSrc.tif", pSrc, *pNi))
+//             frame.lResult = ...;
+//         frame.LogResult(*pNi, *pDes);
+//     });
 //     return frame.Out();
 #pragma once
 
@@ -27,7 +30,7 @@ std::int32_t ChannelSequenceOf(const NIDATA &ni); // of the input's scan mode
 class ExportFrame
 {
   public:
-    ExportFrame(const char *szExport, std::int32_t *pStatus) : m_szExport(szExport), m_pStatus(pStatus) {}
+    ExportFrame(const char *szExport, std::int32_t *pStatus);
     ExportFrame(const ExportFrame &) = delete;
     ExportFrame &operator=(const ExportFrame &) = delete;
 
@@ -43,6 +46,7 @@ class ExportFrame
     bool Probe(const void *pSrc, const NIDATA *pNi); // from debug level 10 on
     bool HasRecord(const NIDATA *pNi);
     void LogRecord(const NIDATA &ni) const;
+    void LogResult(const NIDATA &ni, const void *pResult) const;
 
     // "XXXX" in the name becomes the page number. Bytes a line of a result follow from its width.
     bool DumpSource(const char *szName, const std::uint8_t *pSrc, const NIDATA &ni);

@@ -12,12 +12,12 @@
 #include "base/Version.h"
 #include "platform/FaultTrap.h"
 #include "platform/Heap.h"
+#include "platform/Locks.h"
 #include "platform/Paths.h"
 #include "platform/Process.h"
 #include "platform/ThreadTeam.h"
 
 #include <cstdlib>
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -28,8 +28,6 @@ constexpr std::uint32_t PROCESS_DETACH = 0, PROCESS_ATTACH = 1;
 constexpr char DEFAULT_DEBUG_FOLDER[] = "C:\\temp";
 constexpr char SETTINGS_SECTION[] = "Quillmarch";
 
-// Held through the whole start and the whole end: who asks meanwhile waits until the library is what they asked for.
-std::mutex lifetimeMutex;
 bool bDebugSettingsGiven = false; // by SetDebugMode or an earlier start
 
 std::uint32_t NormaliseDebugLevel(std::uint32_t unLevel)
@@ -135,26 +133,28 @@ void Start()
     }
     LogVersion();
     if (bFromFile)
-        QM_LOG(LOG_API, "Read Debug settings from INI file. HasReadFromINI=%d, nDebugLevel=0x%08X, DebugPath=%s\n", 1,
-               DebugLevel.load(), DebugPath().c_str());
+        QM_LOG_AS(LOG_API, "InitializeLibEx2",
+                  "Read Debug settings from INI file. HasReadFromINI=%d, nDebugLevel=0x%08X, DebugPath=%s\n", 1,
+                  DebugLevel.load(), DebugPath().c_str());
     platform::HoldTraps();
     StartModules();
     IdentifyProductSetting(nullptr, nullptr, nullptr);
-    QM_LOG(LOG_API, "Reset the algorithms and load libraries state. nQMInitializeCount = %d\n",
-           nQMInitializeCount.load());
-    QM_LOG(LOG_STEP, "Set environment variables...\n");
-    QM_LOG(LOG_API, "Set OMP environment variable.\n");
+    QM_LOG_AS(LOG_API, "InitializeLibEx2", "Reset the algorithms and load libraries state. nQMInitializeCount = %d\n",
+              nQMInitializeCount.load());
+    QM_LOG_AS(LOG_STEP, "InitializeLibEx2", "Set environment variables...\n");
+    QM_LOG_AS(LOG_API, "InitializeLibEx2", "Set OMP environment variable.\n");
     platform::SetEnvironment("OMP_STACKSIZE", "8M");
-    QM_LOG(LOG_STEP, "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state.\n");
+    QM_LOG_AS(LOG_STEP, "InitializeLibEx2", "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state.\n");
     ResetModules();
 }
 
 void End()
 {
     EndModules();
-    QM_LOG(LOG_API, "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state. nQMInitializeCount = %d\n",
-           nQMInitializeCount.load());
-    QM_LOG(LOG_API, "Quillmarch version: %s, OpenMP=%d\n", VersionText().c_str(), 1);
+    QM_LOG_AS(LOG_API, "TerminateLib",
+              "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state. nQMInitializeCount = %d\n",
+              nQMInitializeCount.load());
+    QM_LOG_AS(LOG_API, "TerminateLib", "Quillmarch version: %s, OpenMP=%d\n", VersionText().c_str(), 1);
     ResetModules();
     ResetIniCache();
     LogMemoryUsage();
@@ -177,7 +177,7 @@ int32_t InitializeLibEx2(const char *, void *, int32_t, int32_t, uint32_t *punRe
     if (punResult)
         *punResult = 0;
     QM_LOG(LOG_API, "In\n");
-    const std::lock_guard lock(lifetimeMutex);
+    const platform::Hold lock(platform::LOCK_LIFETIME); // who asks meanwhile waits until the library is started
     if (++nQMInitializeCount == 1)
         Start();
     QM_LOG(LOG_API, "Check the algorithms state. nQMInitializeCount = %d\n", nQMInitializeCount.load());
@@ -199,7 +199,7 @@ int32_t InitializeLibEx(const char *szReserved, uint32_t *punResult)
 int32_t TerminateLib(void)
 {
     QM_LOG(LOG_API, "In: TerminateLib\n");
-    const std::lock_guard lock(lifetimeMutex);
+    const platform::Hold lock(platform::LOCK_LIFETIME);
     if (nQMInitializeCount > 0) {
         if (--nQMInitializeCount == 0) {
             End();

@@ -1,10 +1,7 @@
 // Gray and colour pages to black and white.
 #include "api/ExportFrame.h"
-#include "base/Log.h"
 #include "bilevel/G4Tiff.h"
 #include "bilevel/lThreshold.h"
-
-#include <algorithm>
 
 namespace
 {
@@ -43,27 +40,25 @@ std::int32_t SaveAsG4(std::uint8_t **pDes, NIDATA *pNi)
                           pNi->InImage.YRes, pNi, pDes);
 }
 
-std::int32_t INT_lThreshold(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA *pNi, std::int32_t *pStatus)
+void ThresholdPage(ExportFrame &frame, const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA *pNi)
 {
-    ExportFrame frame("lThreshold", pStatus);
-    const LogScope scope(LOG_API, LOG_HERE);
-    frame.Run("lThreshold", [&] {
-        if (!frame.Probe(pSrc, pNi) || !CheckPage(frame, pSrc, pDes, pNi))
-            return;
-        TouchPages(pSrc, *pDes, *pNi);
-        frame.lResult = DoScanEye(*pDes, pSrc, pNi, pNi->InImage.Line, &frame.lStatus, 0);
-        const bool bPacked = (pNi->OutImage.OutMode & BWIMAGE) && frame.lStatus != SS_CONVERSIONFAILED;
-        const std::uint8_t byCompression = pNi->OutImage.BW.Compression;
-        if (!frame.Failed() && bPacked &&
-            (byCompression == BWCOMPRESSION_G4TIFF || byCompression == BWCOMPRESSION_G4RAW))
-            frame.lResult = SaveAsG4(pDes, pNi);
-    });
-    return frame.Out();
+    frame.LogRecord(*pNi);
+    TouchPages(pSrc, *pDes, *pNi);
+    frame.lResult = DoScanEye(*pDes, pSrc, pNi, pNi->InImage.Line, &frame.lStatus, 0);
+    const bool bPacked = (pNi->OutImage.OutMode & BWIMAGE) && frame.lStatus != SS_CONVERSIONFAILED;
+    const std::uint8_t byCompression = pNi->OutImage.BW.Compression;
+    if (!frame.Failed() && bPacked && (byCompression == BWCOMPRESSION_G4TIFF || byCompression == BWCOMPRESSION_G4RAW))
+        frame.lResult = SaveAsG4(pDes, pNi);
+    frame.LogResult(*pNi, *pDes);
 }
 } // namespace
 
 int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *, int32_t *pStatus)
 {
-    const LogScope scope(LOG_API, LOG_HERE);
-    return INT_lThreshold(pSrc, pDes, pNi, pStatus);
+    ExportFrame frame("lThreshold", pStatus);
+    frame.Run("lThreshold", [&] {
+        if (frame.Probe(pSrc, pNi) && CheckPage(frame, pSrc, pDes, pNi))
+            ThresholdPage(frame, pSrc, pDes, pNi);
+    });
+    return frame.Out();
 }

@@ -40,7 +40,7 @@ std::uint64_t CurrentCall()
 
 void ReportException(const char *szExport, const char *szWhere)
 {
-    QM_LOG(LOG_API, "Exception thrown by: %s\n", szWhere);
+    QM_LOG_AS(LOG_API, szExport, "Exception thrown by: %s\n", szWhere);
     const std::string line = std::string("Exception thrown by: ") + szExport + "\n";
     AppendCrashLog(line.c_str(), std::uint32_t(line.size() + 1));
 }

@@ -1,6 +1,7 @@
 #include "base/LiveBlocks.h"
 
-#include <mutex>
+#include "platform/Locks.h"
+
 #include <unordered_map>
 #include <utility>
 #include <vector>
@@ -18,7 +19,6 @@ struct CrowdedBlock {
 
 // What finds its bucket full, or has an address above 48 bits. Made when first needed, and without a destructor: blocks
 // are still freed while the process ends.
-std::mutex crowdMutex;
 std::unordered_map<const void *, CrowdedBlock> *pCrowd = nullptr;
 std::atomic<bool> bCrowd{false};
 
@@ -48,7 +48,7 @@ void AddLiveBlockShared(void *pBlock, int nOrigin)
                 return;
         }
     }
-    const std::lock_guard lock(crowdMutex);
+    const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
     if (!pCrowd)
         pCrowd = new std::unordered_map<const void *, CrowdedBlock>;
     (*pCrowd)[pBlock] = {nOrigin, 0};
@@ -68,7 +68,7 @@ int TakeLiveBlockShared(void *pBlock)
     }
     if (!bCrowd)
         return NO_ORIGIN;
-    const std::lock_guard lock(crowdMutex);
+    const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
     const auto found = pCrowd->find(pBlock);
     if (found == pCrowd->end())
         return NO_ORIGIN;
@@ -85,7 +85,7 @@ int OriginOfLiveBlock(const void *pBlock)
         return int(*punEntry >> 48);
     if (!bCrowd)
         return NO_ORIGIN;
-    const std::lock_guard lock(crowdMutex);
+    const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
     const auto found = pCrowd->find(pBlock);
     return found == pCrowd->end() ? NO_ORIGIN : found->second.nOrigin;
 }
@@ -96,7 +96,7 @@ void HangLiveBlock(const void *pBlock, std::uint64_t unCall)
         LiveBucket &bucket = LiveBucketOf(pBlock);
         bucket.aunCalls[punEntry - bucket.aunBlocks] = unCall;
     } else if (bCrowd) {
-        const std::lock_guard lock(crowdMutex);
+        const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
         if (const auto found = pCrowd->find(pBlock); found != pCrowd->end())
             found->second.unCall = unCall;
     }
@@ -115,7 +115,7 @@ void FreeBlocksOfCalls(std::uint64_t unFirst, std::uint64_t unLast, int (*pfnFre
         return;
     std::vector<void *> blocks;
     {
-        const std::lock_guard lock(crowdMutex);
+        const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
         for (const auto &[pBlock, crowded] : *pCrowd)
             if (isMeant(crowded.unCall))
                 blocks.push_back(const_cast<void *>(pBlock));
@@ -126,7 +126,7 @@ void FreeBlocksOfCalls(std::uint64_t unFirst, std::uint64_t unLast, int (*pfnFre
 
 void DropEmptyCrowd()
 {
-    const std::lock_guard lock(crowdMutex);
+    const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
     if (pCrowd && pCrowd->empty()) {
         bCrowd = false;
         delete std::exchange(pCrowd, nullptr);

@@ -2,12 +2,12 @@
 #include "base/Log.h"
 
 #include "platform/Clock.h"
+#include "platform/Locks.h"
 #include "platform/Paths.h"
 
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
-#include <mutex>
 #include <vector>
 
 std::atomic<std::uint32_t> DebugLevel{0};
@@ -24,8 +24,7 @@ struct LogFile {
     std::int32_t nMessages;
 };
 
-// One lock for the table, the folder and the writing, so that the lines of two threads do not mix.
-std::mutex logMutex;
+// One lock covers the table, the folder and the writing, so that the lines of two threads do not mix.
 LogFile aLogs[MAX_LOGS];
 std::size_t nLogs = 0;
 char szDebugPath[4096] = "";
@@ -95,13 +94,13 @@ std::string TimePrefix()
 
 std::string DebugPath()
 {
-    const std::lock_guard lock(logMutex);
+    const platform::Hold lock(platform::LOCK_LOG);
     return szDebugPath;
 }
 
 void StoreDebugPath(const std::string &folder)
 {
-    const std::lock_guard lock(logMutex);
+    const platform::Hold lock(platform::LOCK_LOG);
     if (folder.size() < sizeof szDebugPath) // cut short, it would name another folder
         std::strcpy(szDebugPath, folder.c_str());
 }
@@ -116,7 +115,7 @@ void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead
     const std::string message = szLead + Format(szFormat, arguments);
     va_end(arguments);
 
-    const std::lock_guard lock(logMutex);
+    const platform::Hold lock(platform::LOCK_LOG);
     bool bNew = false;
     LogFile *pLog = FindLog(*szName ? szName : DEFAULT_LOG, &bNew);
     if (!pLog)

@@ -7,9 +7,9 @@
 #include "base/MemoryUsage.h"
 #include "platform/Clock.h"
 #include "platform/Heap.h"
+#include "platform/Locks.h"
 
 #include <cstring>
-#include <mutex>
 
 namespace
 {
@@ -29,7 +29,6 @@ constexpr int PARTIAL_TABLE = -1; // in force instead of an origin: nothing is a
 constexpr int MAX_ALLOCATORS = 64;
 
 // Every allocator that a caller has installed, so that a block goes back to the one that made it.
-std::mutex allocatorMutex;
 AllocFunctions aAllocators[MAX_ALLOCATORS];
 std::atomic<int> nAllocators{0};
 std::atomic<int> nOriginInForce{LIBRARY_HEAP};
@@ -73,10 +72,10 @@ void *AllocateFromCaller(const AllocFunctions &functions, void *pBlock, std::uin
 {
     void *pResult = pBlock;
     if (!pBlock) {
-        QM_LOG(LOG_MEMORY, "Allocate buffer with external user provided functions.\n");
+        QM_LOG_AS(LOG_MEMORY, "AllocateMemory", "Allocate buffer with external user provided functions.\n");
         pResult = functions.pfnAllocate(unSize);
     } else if (functions.pfnBlockSize(pBlock) < unSize) {
-        QM_LOG(LOG_MEMORY, "Re-allocate buffer with external user provided functions.\n");
+        QM_LOG_AS(LOG_MEMORY, "AllocateMemory", "Re-allocate buffer with external user provided functions.\n");
         pResult = functions.pfnReallocate(pBlock, unSize);
     }
     if (pResult && bZeroFilled)
@@ -90,7 +89,7 @@ void FreeToOrigin(void *pBlock, int nOrigin)
         return platform::HeapFree(pBlock);
     if (nOrigin == LARGE_ON_HEAP)
         return platform::LargeFree(pBlock);
-    QM_LOG(LOG_MEMORY, "Free buffer with external user provided functions.\n");
+    QM_LOG_AS(LOG_MEMORY, "FreeMemory", "Free buffer with external user provided functions.\n");
     platform::RunTrapped([&] { AllocatorOf(nOrigin).pfnFree(pBlock); });
 }
 
@@ -120,7 +119,7 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
     }
     if (DebugLevel.load(std::memory_order_relaxed) != 0) {
         MemoryUsage_Add(pOld, pResult, unSize, bInternal);
-        QM_LOG(LOG_DETAIL, "Output pointer=%p\n", pResult);
+        QM_LOG_AS(LOG_DETAIL, bInternal ? "AllocateMemoryInternal" : "AllocateMemory", "Output pointer=%p\n", pResult);
     }
     return pResult;
 }
@@ -142,7 +141,7 @@ template <class Try> void *Retry(std::uint32_t unSize, Try tryOnce)
     for (int i = bLarge ? 10 : 50; i > 0; --i) {
         if (void *pBlock = tryOnce())
             return pBlock;
-        QM_LOG(LOG_API, "Sleep waiting for memory allocation, MemorySize = %u.\n", unSize);
+        QM_LOG_AS(LOG_API, "comAllocateRetry", "Sleep waiting for memory allocation, MemorySize = %u.\n", unSize);
         platform::SleepMilliseconds(bLarge ? 200 : 50);
     }
     return tryOnce();
@@ -215,7 +214,7 @@ int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree
     if (nQMInitializeCount > 0)
         QM_LOG(LOG_API, "Warning!!Should be called before InitializeLib() and after TerminateLib().\n");
     const AllocFunctions functions{pfnAllocate, pfnFree, pfnReallocate, pfnBlockSize};
-    const std::lock_guard lock(allocatorMutex);
+    const platform::Hold lock(platform::LOCK_ALLOCATORS);
     if (functions == AllocFunctions()) {
         nOriginInForce = LIBRARY_HEAP;
         return 0;
@@ -242,30 +241,32 @@ std::int32_t MemoryAllocationTest(void *pBuffer, std::uint32_t unCount, std::uin
         const std::uint64_t unBytes = std::uint64_t(unCount) * unSize;
         if (pBuffer && unBytes > 0) {
             volatile std::uint8_t *pLast = static_cast<std::uint8_t *>(pBuffer) + (unBytes - 1);
-            QM_LOG(LOG_API, "In: Testing to read from pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
-                   (unsigned long long)unBytes - 1);
+            QM_LOG_AS(LOG_API, "MemoryAllocationTest",
+                      "In: Testing to read from pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
+                      (unsigned long long)unBytes - 1);
             const std::uint8_t byLast = *pLast;
-            QM_LOG(LOG_API, "In: Testing to write to pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
-                   (unsigned long long)unBytes - 1);
+            QM_LOG_AS(LOG_API, "MemoryAllocationTest",
+                      "In: Testing to write to pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
+                      (unsigned long long)unBytes - 1);
             *pLast = byLast;
         }
-        QM_LOG(LOG_API, "In: Memory allocation testing...\n");
+        QM_LOG_AS(LOG_API, "MemoryAllocationTest", "In: Memory allocation testing...\n");
         void *pBlock = AllocateMemoryInternal(nullptr, 4096, 0);
         if (!pBlock) {
-            QM_LOG(LOG_API, ": Exception!!Critical issue!!Memory Test - Failed!!\n");
+            QM_LOG_AS(LOG_API, "MemoryAllocationTest", ": Exception!!Critical issue!!Memory Test - Failed!!\n");
             lResult = ERR_EXCEPTION;
             lStatus = SS_CONVERSIONFAILED;
         }
         FreeMemoryInternal(pBlock);
     };
     if ((DebugLevel & DEBUG_LEVELS) > 9) {
-        QM_LOG(LOG_API, "In\n");
+        QM_LOG_AS(LOG_API, "MemoryAllocationTest", "In\n");
         if (Guarded(test)) {
             ReportException("MemoryAllocationTest", "MemoryAllocationTest");
             lResult = lResult < 0 ? lResult : ERR_EXCEPTION;
             lStatus = lStatus < 0 ? lStatus : SS_MODULEFAILED;
         }
-        QM_LOG(LOG_API, "Out: Memory Test - Msg=%d, Status=%d\n", lResult, lStatus);
+        QM_LOG_AS(LOG_API, "MemoryAllocationTest", "Out: Memory Test - Msg=%d, Status=%d\n", lResult, lStatus);
     }
     if (plStatus)
         *plStatus = lStatus;

@@ -2,9 +2,10 @@
 
 #include "base/Log.h"
 #include "base/Memory.h"
+#include "platform/Locks.h"
 
 #include <algorithm>
-#include <mutex>
+#include <new>
 #include <utility>
 #include <vector>
 
@@ -32,7 +33,6 @@ struct Counter {
 // In the order of allocation. Made when first needed and deleted by MemoryUsage_Clear, not by a destructor: blocks are
 // still freed while the process ends.
 using UsageList = std::vector<MemoryUsage>;
-std::mutex usageMutex;
 UsageList *pUsageList = nullptr;
 Counter allBytes, internalBytes;
 
@@ -41,9 +41,20 @@ auto Find(UsageList &list, const void *pBlock)
     return std::find_if(list.begin(), list.end(), [=](const MemoryUsage &usage) { return usage.pPtr == pBlock; });
 }
 
+// The entry of a block that has grown, or a new one; null when there is no memory for the list.
+MemoryUsage *FindOrMake(const void *pOld)
+try {
+    if (!pUsageList)
+        pUsageList = new UsageList;
+    const auto entry = pOld ? Find(*pUsageList, pOld) : pUsageList->end();
+    return entry != pUsageList->end() ? &*entry : &pUsageList->emplace_back();
+} catch (const std::bad_alloc &) {
+    return nullptr;
+}
+
 std::uint32_t Read(const std::uint32_t &unCounter)
 {
-    const std::lock_guard lock(usageMutex);
+    const platform::Hold lock(platform::LOCK_MEMORY_USAGE);
     return unCounter;
 }
 } // namespace
@@ -52,15 +63,15 @@ void MemoryUsage_Add(const void *pOld, const void *pNew, std::uint32_t unSize, b
 {
     if (!pNew || !(DebugLevel & DEBUG_ANALYSIS))
         return;
-    const std::lock_guard lock(usageMutex);
-    if (!pUsageList)
-        pUsageList = new UsageList;
-    auto entry = pOld ? Find(*pUsageList, pOld) : pUsageList->end();
-    if (entry == pUsageList->end())
-        entry = pUsageList->insert(entry, {pNew, 0, 0});
+    const platform::Hold lock(platform::LOCK_MEMORY_USAGE);
+    MemoryUsage *pEntry = FindOrMake(pOld);
+    if (!pEntry) {
+        QM_LOG(LOG_API, "Warning!!Memory allocation failed on MemoryUsage.\n");
+        return;
+    }
     const std::uint32_t unCounted = unSize + ENTRY_SIZE;
-    const std::uint32_t unGrowth = unCounted > entry->unSize ? unCounted - entry->unSize : 0;
-    *entry = {pNew, entry->unSize + unGrowth, bInternal};
+    const std::uint32_t unGrowth = unCounted > pEntry->unSize ? unCounted - pEntry->unSize : 0;
+    *pEntry = {pNew, pEntry->unSize + unGrowth, bInternal};
     allBytes.Add(unGrowth);
     if (bInternal)
         internalBytes.Add(unGrowth);
@@ -70,7 +81,7 @@ void MemoryUsage_Remove(const void *pBlock)
 {
     if (!(DebugLevel & DEBUG_ANALYSIS))
         return;
-    const std::lock_guard lock(usageMutex);
+    const platform::Hold lock(platform::LOCK_MEMORY_USAGE);
     if (!pUsageList)
         return;
     const auto entry = Find(*pUsageList, pBlock);
@@ -84,7 +95,7 @@ void MemoryUsage_Remove(const void *pBlock)
 
 void MemoryUsage_CurrentList()
 {
-    const std::lock_guard lock(usageMutex);
+    const platform::Hold lock(platform::LOCK_MEMORY_USAGE);
     if (!pUsageList)
         return;
     for (const MemoryUsage &usage : *pUsageList)
@@ -94,7 +105,7 @@ void MemoryUsage_CurrentList()
 
 void MemoryUsage_Clear()
 {
-    const std::lock_guard lock(usageMutex);
+    const platform::Hold lock(platform::LOCK_MEMORY_USAGE);
     delete std::exchange(pUsageList, nullptr);
     allBytes = internalBytes = {};
 }

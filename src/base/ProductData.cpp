@@ -1,12 +1,12 @@
 #include "base/ProductData.h"
 
+#include "platform/Locks.h"
 #include "platform/Paths.h"
 #include "platform/Text.h"
 #include "Quillmarch.h"
 
 #include <cstddef>
 #include <cstring>
-#include <mutex>
 #include <optional>
 #include <string>
 
@@ -31,7 +31,6 @@ constexpr ProductRecord BuiltIn()
     return record;
 }
 
-std::mutex recordMutex;
 ProductRecord inForce = {}; // the built-in values come with the start of the library
 
 // An id that ends early is that of no model.
@@ -83,7 +82,7 @@ std::int32_t LoadInForce(const char *szFile, const char *szID)
         szFile ? std::string(szFile) : platform::JoinPath(platform::LibraryFolder(), "quillmarch.dat");
     if (szID && !path.empty())
         lResult = Load(path, szID, &record);
-    const std::lock_guard lock(recordMutex);
+    const platform::Hold lock(platform::LOCK_PRODUCT_DATA);
     inForce = record;
     return lResult;
 }
@@ -102,7 +101,7 @@ template <class T> void Put(void *pValue, T value)
 
 ProductRecord ProductData()
 {
-    const std::lock_guard lock(recordMutex);
+    const platform::Hold lock(platform::LOCK_PRODUCT_DATA);
     return inForce;
 }
 

@@ -2,12 +2,12 @@
 
 #include "base/Log.h"
 #include "base/Settings.h"
+#include "platform/Locks.h"
 #include "platform/Paths.h"
 #include "platform/Text.h"
 #include "Quillmarch.h"
 
 #include <filesystem>
-#include <mutex>
 
 namespace
 {
@@ -20,7 +20,6 @@ struct DefaultFile {
     std::string path;   // where the file was found before
     Ini copy;
 };
-std::mutex defaultMutex; // two first look-ups would both load the file
 // Made before everything else, so that it goes last: the library's way out resets it.
 __attribute__((init_priority(101))) DefaultFile defaultFile;
 
@@ -58,7 +57,7 @@ Ini FindDefault()
 
 Ini OpenDefault()
 {
-    const std::lock_guard lock(defaultMutex);
+    const platform::Hold lock(platform::LOCK_SETTINGS);
     if (defaultFile.copy)
         return defaultFile.copy;
     const Ini ini = FindDefault();
@@ -85,7 +84,7 @@ Ini OpenSettingsFile(const std::string &name)
 
 void ResetIniCache()
 {
-    const std::lock_guard lock(defaultMutex);
+    const platform::Hold lock(platform::LOCK_SETTINGS);
     defaultFile.copy.reset();
 }
 
@@ -96,7 +95,7 @@ void SetQuillmarchINIPath(const char *szFolder)
     // A path to the file itself names its folder.
     if (folder.size() > NAME.size() && platform::CompareNoCase(folder.substr(folder.size() - NAME.size()), NAME) == 0)
         folder.resize(folder.size() - NAME.size());
-    const std::lock_guard lock(defaultMutex);
+    const platform::Hold lock(platform::LOCK_SETTINGS);
     defaultFile.folder = std::move(folder);
 }
 

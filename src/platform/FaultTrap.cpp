@@ -2,13 +2,14 @@
 // is safe to do there. A fault outside any stretch is the host's, and goes to the handler that the host had.
 #include "platform/FaultTrap.h"
 
+#include "platform/Locks.h"
+
 #include <csetjmp>
 #include <csignal>
 #include <cstdlib>
 #include <ctime>
-#include <mutex>
+#include <cxxabi.h>
 #include <new>
-#include <pthread.h>
 #include <ucontext.h>
 
 namespace platform
@@ -23,7 +24,10 @@ struct Frame {
 
 // Set in one function and read in a signal handler, hence volatile. Initial-exec, so that reading it never allocates.
 thread_local Frame *volatile tpFrame __attribute__((tls_model("initial-exec"))) = nullptr;
-thread_local volatile bool tbPassedOn __attribute__((tls_model("initial-exec"))) = false;
+
+// Its address marks the context of a signal that the host has been shown already. The system writes the context anew
+// with every signal, so a host that jumps out of its handler leaves nothing behind.
+ucontext_t passedOn;
 
 struct Trap {
     int nSignal;
@@ -31,7 +35,6 @@ struct Trap {
 };
 
 Trap aTraps[] = {{SIGSEGV, {}}, {SIGBUS, {}}, {SIGFPE, {}}};
-std::mutex trapMutex;
 int nTrapHolders = 0;
 std::int64_t llCheckedAt = 0; // when the handlers were last seen in place, in milliseconds
 
@@ -74,31 +77,39 @@ void TakeTrapsOut()
     }
 }
 
+// By a process or a thread, and not by the processor.
+bool IsSent(const siginfo_t &info)
+{
+    return info.si_code <= 0;
+}
+
 void UseHostHandler(int nSignal, siginfo_t *pInfo, void *pContext)
 {
+    auto &context = *static_cast<ucontext_t *>(pContext);
     struct sigaction host = {};
     for (const Trap &trap : aTraps)
         if (trap.nSignal == nSignal)
             host = trap.host;
     const bool bHasHandler = (host.sa_flags & SA_SIGINFO) || (host.sa_handler != SIG_DFL && host.sa_handler != SIG_IGN);
+    if (host.sa_handler == SIG_IGN && IsSent(*pInfo))
+        return;
     // A host handler that hands on what it does not want may hand it on to us.
-    if (!bHasHandler || tbPassedOn) {
+    if (!bHasHandler || context.uc_link == &passedOn) {
         std::signal(nSignal, SIG_DFL);
         std::raise(nSignal);
         return;
     }
-    tbPassedOn = true;
+    context.uc_link = &passedOn;
     if (host.sa_flags & SA_SIGINFO)
         host.sa_sigaction(nSignal, pInfo, pContext);
     else
         host.sa_handler(nSignal);
-    tbPassedOn = false;
 }
 
 void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
 {
     Frame *pFrame = tpFrame;
-    if (!pFrame || pInfo->si_code == SI_USER) { // SI_USER: another process sent it
+    if (!pFrame || IsSent(*pInfo)) {
         UseHostHandler(nSignal, pInfo, pContext);
         return;
     }
@@ -107,8 +118,9 @@ void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
 #ifdef __x86_64__
     const auto &registers = static_cast<ucontext_t *>(pContext)->uc_mcontext.gregs;
     fault.pCode = reinterpret_cast<void *>(registers[REG_RIP]);
-    if (nSignal == SIGSEGV)
-        fault.nAccess = (registers[REG_ERR] & 2) ? 1 : 0; // the processor's page-fault code
+    const auto ullPageFault = registers[REG_ERR]; // bit 1: writing, bit 4: fetching an instruction
+    if (nSignal == SIGSEGV && !(ullPageFault & 16))
+        fault.nAccess = (ullPageFault & 2) ? 1 : 0;
 #endif
     if (nSignal != SIGFPE)
         fault.pData = pInfo->si_addr;
@@ -116,23 +128,20 @@ void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
     siglongjmp(pFrame->jump, 1);
 }
 
-// A fork while another thread holds the lock would leave the child with one that nobody opens.
-const bool bForksWatched =
-    pthread_atfork([] { trapMutex.lock(); }, [] { trapMutex.unlock(); }, [] { trapMutex.unlock(); }) == 0;
 } // namespace
 
 // A host may put in handlers of its own at any time, and the next page would be without a trap. Looking costs a system
 // call, so it is done at most every ten milliseconds.
 void HoldTraps()
 {
-    const std::lock_guard lock(trapMutex);
+    const Hold lock(LOCK_TRAPS);
     if (nTrapHolders++ == 0 || CoarseMilliseconds() - llCheckedAt >= 10)
         PutTrapsIn();
 }
 
 void ReleaseTraps()
 {
-    const std::lock_guard lock(trapMutex);
+    const Hold lock(LOCK_TRAPS);
     if (--nTrapHolders == 0)
         TakeTrapsOut();
 }
@@ -153,6 +162,11 @@ __attribute__((noinline)) Fault RunTrapped(void (*pfnBody)(const void *), const 
         tpFrame = &frame;
         try {
             pfnBody(pContext);
+        } catch (const abi::__forced_unwind &) { // the thread is being cancelled
+            tpFrame = frame.pOuter;
+            if (!frame.pOuter)
+                ReleaseTraps();
+            throw;
         } catch (const std::bad_alloc &) {
             frame.fault.unCode = FAULT_OUT_OF_MEMORY;
         } catch (...) {

@@ -21,11 +21,10 @@ std::string ReadLink(const char *szLink)
     return nLength > 0 ? std::string(szTarget, std::size_t(nLength)) : std::string();
 }
 
-bool Append(const std::string &path, const std::string &text, int nFlags, mode_t mode)
+constexpr int APPENDING = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC;
+
+bool WriteAndClose(int nFile, const std::string &text)
 {
-    const int nFile = open(NativePath(path).c_str(), O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC | nFlags, mode);
-    if (nFile < 0)
-        return false;
     const ssize_t nWritten = write(nFile, text.data(), text.size());
     close(nFile);
     return nWritten == ssize_t(text.size());
@@ -132,12 +131,21 @@ std::optional<std::string> ReadFile(const std::string &path, std::size_t nMost)
 
 bool AppendToFile(const std::string &path, const std::string &text)
 {
-    return Append(path, text, 0, 0666);
+    const int nFile = open(NativePath(path).c_str(), APPENDING, 0666);
+    return nFile >= 0 && WriteAndClose(nFile, text);
 }
 
 bool AppendToPrivateFile(const std::string &path, const std::string &text)
 {
-    return Append(path, text, O_NOFOLLOW, 0600);
+    const int nFile = open(NativePath(path).c_str(), APPENDING | O_NOFOLLOW | O_NONBLOCK, 0600);
+    struct stat info;
+    if (nFile < 0)
+        return false;
+    if (fstat(nFile, &info) != 0 || !S_ISREG(info.st_mode) || info.st_uid != geteuid() || info.st_nlink != 1) {
+        close(nFile);
+        return false;
+    }
+    return WriteAndClose(nFile, text);
 }
 
 std::FILE *OpenFile(const std::string &path, const char *szMode)

@@ -27,7 +27,7 @@ bool EmptyFile(const std::string &path);
 // pipe could keep the caller waiting.
 std::optional<std::string> ReadFile(const std::string &path, std::size_t nMost);
 bool AppendToFile(const std::string &path, const std::string &text); // in one write
-// Private to the user, and never through a link that somebody put in its place.
+// Private to the user, and nothing that somebody else has put in its place.
 bool AppendToPrivateFile(const std::string &path, const std::string &text);
 std::FILE *OpenFile(const std::string &path, const char *szMode); // as fopen; not handed on to child processes
 } // namespace platform

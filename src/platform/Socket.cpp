@@ -1,8 +1,12 @@
 #include "platform/Socket.h"
 
+#include "platform/Clock.h"
+
+#include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
 #include <cstring>
+#include <memory>
 #include <netdb.h>
 #include <netinet/in.h>
 #include <poll.h>
@@ -13,15 +17,16 @@ namespace platform
 {
 namespace
 {
-constexpr int CONNECT_LIMIT = 3000, SEND_LIMIT = 3000, RECEIVE_LIMIT = 1000; // milliseconds
+constexpr int LOOK_UP_LIMIT = 3000, CONNECT_LIMIT = 3000, SEND_LIMIT = 3000, RECEIVE_LIMIT = 1000; // milliseconds
 
-// The socket never blocks by itself: every wait is here, and ends.
+// The socket never blocks by itself: every wait is here, and ends, however often a signal comes between.
 bool WaitFor(int nSocket, short nEvent, int nMilliseconds)
 {
     pollfd wanted = {nSocket, nEvent, 0};
+    const std::uint32_t unStart = TickCount();
     int nReady;
     do {
-        nReady = poll(&wanted, 1, nMilliseconds);
+        nReady = poll(&wanted, 1, std::max(nMilliseconds - int(TickCount() - unStart), 0));
     } while (nReady < 0 && errno == EINTR);
     if (nReady == 0)
         errno = ETIMEDOUT;
@@ -38,16 +43,40 @@ int WaitForConnect(int nSocket)
 }
 } // namespace
 
+// The system's own look-up waits half a minute for name servers that are silent. One that takes too long goes on
+// without us, so what it works with is not on the stack.
 std::optional<AddressV4> LookUpHost(const std::string &host)
 {
-    addrinfo wanted = {}, *pFound = nullptr;
-    wanted.ai_family = AF_INET;
-    wanted.ai_socktype = SOCK_STREAM;
-    if (host.empty() || getaddrinfo(host.c_str(), nullptr, &wanted, &pFound) != 0 || !pFound)
+    struct LookUp {
+        std::string host;
+        addrinfo wanted = {};
+        gaicb request = {};
+    };
+    auto pLookUp = std::make_unique<LookUp>();
+    pLookUp->host = host;
+    pLookUp->wanted.ai_family = AF_INET;
+    pLookUp->wanted.ai_socktype = SOCK_STREAM;
+    pLookUp->request.ar_name = pLookUp->host.c_str();
+    pLookUp->request.ar_request = &pLookUp->wanted;
+    gaicb *pRequest = &pLookUp->request;
+    if (host.empty() || getaddrinfo_a(GAI_NOWAIT, &pRequest, 1, nullptr) != 0)
+        return std::nullopt;
+    const std::uint32_t unStart = TickCount();
+    for (int nLeft = LOOK_UP_LIMIT; nLeft > 0 && gai_error(pRequest) == EAI_INPROGRESS;
+         nLeft = LOOK_UP_LIMIT - int(TickCount() - unStart)) {
+        const timespec left = {nLeft / 1000, nLeft % 1000 * 1000000L};
+        gai_suspend(&pRequest, 1, &left);
+    }
+    if (gai_error(pRequest) == EAI_INPROGRESS && gai_cancel(pRequest) != EAI_CANCELED) {
+        pLookUp.release(); // the look-up's own from here on
+        return std::nullopt;
+    }
+    if (gai_error(pRequest) != 0 || !pRequest->ar_result)
         return std::nullopt;
     AddressV4 address;
-    std::memcpy(address.data(), &reinterpret_cast<const sockaddr_in *>(pFound->ai_addr)->sin_addr, address.size());
-    freeaddrinfo(pFound);
+    const auto *pFound = reinterpret_cast<const sockaddr_in *>(pRequest->ar_result->ai_addr);
+    std::memcpy(address.data(), &pFound->sin_addr, address.size());
+    freeaddrinfo(pRequest->ar_result);
     return address;
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstring>
 #include <link.h>
+#include <poll.h>
 #include <sys/utsname.h>
 #include <unistd.h>
 
@@ -60,6 +61,10 @@ std::string SystemName()
 
 void TellUser(const std::string &text)
 {
+    // Nobody may be reading: a closed pipe would end the process, a full one would stop it.
+    pollfd standardError = {STDERR_FILENO, POLLOUT, 0};
+    if (poll(&standardError, 1, 0) != 1 || standardError.revents != POLLOUT)
+        return;
     const std::string line = text + "\n";
     [[maybe_unused]] const ssize_t nWritten = write(STDERR_FILENO, line.data(), line.size());
 }

@@ -6,14 +6,17 @@
 
 namespace platform
 {
-thread_local int tnThreadStripe __attribute__((tls_model("initial-exec"))) = 0; // one above the stripe, 0 not asked yet
+thread_local int tnThreadStripe __attribute__((tls_model("initial-exec"))) = 0;
 
 namespace
 {
+constexpr int NO_STRIPE = -1;
+
 std::atomic<unsigned> unTaken{0}; // a bit for each stripe
 
 void GiveBack(void *pStripe)
 {
+    tnThreadStripe = NO_STRIPE; // what else runs while the thread ends
     unTaken &= ~(1u << (std::uintptr_t(pStripe) - 1));
 }
 
@@ -32,19 +35,19 @@ ExitKey exitKey;
 
 int TakeThreadStripe()
 {
-    tnThreadStripe = 0;
+    tnThreadStripe = NO_STRIPE;
     if (!exitKey.bMade)
-        return -1;
+        return NO_STRIPE;
     for (int i = 0; i < THREAD_STRIPES; ++i) {
         if (unTaken.fetch_or(1u << i) & (1u << i))
             continue;
         if (pthread_setspecific(exitKey.key, reinterpret_cast<void *>(std::uintptr_t(i) + 1)) != 0) {
             unTaken &= ~(1u << i);
-            return -1;
+            break;
         }
         tnThreadStripe = i + 1;
         return i;
     }
-    return -1;
+    return NO_STRIPE;
 }
 } // namespace platform

@@ -5,10 +5,11 @@ namespace platform
 {
 constexpr int THREAD_STRIPES = 8;
 
+// 0 not asked yet, else one above the stripe, or negative for none.
 extern thread_local int tnThreadStripe __attribute__((tls_model("initial-exec")));
 int TakeThreadStripe();
 
-// 0 to THREAD_STRIPES - 1, or -1 for the threads that came when all were taken.
+// 0 to THREAD_STRIPES - 1, or negative for threads that came when all were taken.
 inline int ThreadStripe()
 {
     const int nStripe = tnThreadStripe;

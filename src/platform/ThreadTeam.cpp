@@ -3,12 +3,12 @@
 #include "platform/ThreadTeam.h"
 
 #include "platform/FaultTrap.h"
+#include "platform/Locks.h"
 
 #include <algorithm>
 #include <atomic>
 #include <csignal>
 #include <ctime>
-#include <mutex>
 #include <new>
 #include <pthread.h>
 #include <sched.h>
@@ -44,7 +44,6 @@ struct Team {
     std::atomic<unsigned> unPosted{0}; // jobs so far: helpers wait for a new one
     std::atomic<int> nSleeping{0};
     std::atomic<bool> bEnding{false};
-    std::mutex startMutex;
     std::atomic<int> nHelpers{0};
     pthread_t aHelpers[MAX_HELPERS];
 };
@@ -149,7 +148,7 @@ void StartHelpers(int nWanted)
 {
     if (team.nHelpers >= nWanted)
         return;
-    const std::lock_guard lock(team.startMutex);
+    const Hold lock(LOCK_THREAD_TEAM);
     while (team.nHelpers < nWanted && StartHelper()) {
     }
 }
@@ -219,6 +218,7 @@ void ShareParts(int nParts, int nThreads, void (*pfnPart)(const void *, int), co
 
 void EndThreadTeam()
 {
+    const Hold lock(LOCK_THREAD_TEAM); // a helper may be about to start
     team.bEnding = true;
     ++team.unPosted;
     team.unPosted.notify_all();

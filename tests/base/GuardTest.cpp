@@ -136,9 +136,10 @@ TEST(Guard, LeavesTheHostItsOwnFaults)
     // Also while another thread is in a guarded call, and our handler in place.
     platform::HoldTraps();
     nHostFaults = 0;
-    if (sigsetjmp(hostJump, 0) == 0)
+    sigsetjmp(hostJump, 0); // the host jumps out of its handler, and can do so again
+    if (nHostFaults < 3)
         WriteNowhere();
-    EXPECT_EQ(nHostFaults, 1);
+    EXPECT_EQ(nHostFaults, 3);
     platform::ReleaseTraps();
     sigaction(SIGSEGV, &before, nullptr);
 }

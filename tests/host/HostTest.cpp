@@ -2,14 +2,16 @@
 #include "Quillmarch.h"
 #include "support/Files.h"
 
-#include <algorithm>
+#include <atomic>
 #include <csignal>
 #include <cstdio>
 #include <dlfcn.h>
 #include <gtest/gtest.h>
 #include <regex>
 #include <set>
+#include <sys/wait.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace
@@ -136,6 +138,37 @@ TEST(Host, StartsAndWorksOnManyThreads)
             ExpectPageWorks(library);
             FUNCTION(library, TerminateLib)();
         });
+    for (std::thread &thread : threads)
+        thread.join();
+}
+
+TEST(Host, ForksWhileItsThreadsWork)
+{
+    const Library library;
+    const TestFolder folder;
+    FUNCTION(library, SetDebugMode)(0x80000003, folder.Path().c_str()); // logs, so that more locks are in use
+    std::atomic<bool> bDone{false};
+    std::vector<std::thread> threads;
+    for (int i = 0; i < 3; ++i)
+        threads.emplace_back([&] {
+            while (!bDone) {
+                FUNCTION(library, InitializeLib)(nullptr);
+                ExpectPageWorks(library);
+                FUNCTION(library, TerminateLib)();
+            }
+        });
+    for (int i = 0; i < 20; ++i) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(20); // a child that hangs is ended by a signal
+            ExpectPageWorks(library);
+            std::_Exit(testing::Test::HasFailure());
+        }
+        int nStatus = -1;
+        waitpid(child, &nStatus, 0);
+        EXPECT_EQ(nStatus, 0);
+    }
+    bDone = true;
     for (std::thread &thread : threads)
         thread.join();
 }

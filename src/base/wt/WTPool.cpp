@@ -1,9 +1,10 @@
 #include "base/wt/WTPool.h"
 
+#include "platform/Locks.h"
+
 #include "base/wt/WTCodes.h"
 
 #include <cstring>
-#include <mutex>
 #include <utility>
 
 namespace
@@ -26,11 +27,11 @@ struct Owner {
 // The lock covers the lists and nothing else: memory is taken and given back outside it, and what is freed has left the
 // lists before.
 struct Pool {
-    std::mutex mutex;
+    const platform::Lock lock;
     Owner *pOwners = nullptr;
 };
 
-Pool aPools[POOLS];
+Pool aPools[POOLS] = {{platform::LOCK_POOL_0}, {platform::LOCK_POOL_1}, {platform::LOCK_POOL_2}};
 
 // An address that no other running thread has. A thread that ends without freeing leaves its blocks to the next one at
 // the same address.
@@ -60,7 +61,7 @@ void Push(Owner *pOwner, Block *pBlock)
 void *Add(Pool &pool, std::uint64_t ullTag, Block *pBlock)
 {
     {
-        const std::lock_guard lock(pool.mutex);
+        const platform::Hold lock(pool.lock);
         if (Owner *pOwner = FindOwner(pool, ullTag)) {
             Push(pOwner, pBlock);
             return pBlock + 1;
@@ -73,7 +74,7 @@ void *Add(Pool &pool, std::uint64_t ullTag, Block *pBlock)
     }
     *pOwner = {CurrentThread(), ullTag, nullptr, nullptr};
     Push(pOwner, pBlock);
-    const std::lock_guard lock(pool.mutex);
+    const platform::Hold lock(pool.lock);
     pOwner->pNext = std::exchange(pool.pOwners, pOwner);
     return pBlock + 1;
 }
@@ -82,7 +83,7 @@ void *Add(Pool &pool, std::uint64_t ullTag, Block *pBlock)
 bool Remove(Pool &pool, const Block *pBlock, std::uint64_t *pullTag)
 {
     const void *const pThread = CurrentThread();
-    const std::lock_guard lock(pool.mutex);
+    const platform::Hold lock(pool.lock);
     for (Owner *pOwner = pool.pOwners; pOwner; pOwner = pOwner->pNext) {
         if (pOwner->pThread != pThread)
             continue;
@@ -101,7 +102,7 @@ bool Remove(Pool &pool, const Block *pBlock, std::uint64_t *pullTag)
 template <class Choose> Owner *RemoveOwners(Pool &pool, Choose isChosen)
 {
     Owner *pRemoved = nullptr, **ppLastRemoved = &pRemoved;
-    const std::lock_guard lock(pool.mutex);
+    const platform::Hold lock(pool.lock);
     for (Owner **ppLink = &pool.pOwners; *ppLink;) {
         Owner *const pOwner = *ppLink;
         if (!isChosen(*pOwner)) {

@@ -1,0 +1,46 @@
+#include "platform/Locks.h"
+
+#include <mutex>
+#include <new>
+#include <pthread.h>
+
+namespace platform
+{
+namespace
+{
+// Never destroyed: threads may still be at work while the process ends. Recursive, since an outside engine may fork
+// while the library that starts it holds a lock.
+std::recursive_mutex aLocks[LOCKS];
+
+void LockAll()
+{
+    for (std::recursive_mutex &lock : aLocks)
+        lock.lock();
+}
+
+void UnlockAll()
+{
+    for (std::recursive_mutex &lock : aLocks)
+        lock.unlock();
+}
+
+// The child's thread is another than the one that has locked them.
+void MakeAnew()
+{
+    for (std::recursive_mutex &lock : aLocks)
+        new (&lock) std::recursive_mutex;
+}
+
+const bool bForksWatched = pthread_atfork(LockAll, UnlockAll, MakeAnew) == 0;
+} // namespace
+
+Hold::Hold(Lock lock) : m_lock(lock)
+{
+    aLocks[lock].lock();
+}
+
+Hold::~Hold()
+{
+    aLocks[m_lock].unlock();
+}
+} // namespace platform

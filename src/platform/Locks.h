@@ -1,0 +1,35 @@
+// All locks of the library. One list, because a fork has to find them open: its child has only the thread that forked,
+// and a lock that another thread held would stay shut.
+#pragma once
+
+namespace platform
+{
+// A thread that holds one takes only later ones.
+enum Lock {
+    LOCK_LIFETIME,
+    LOCK_SETTINGS,
+    LOCK_PRODUCT_DATA,
+    LOCK_ALLOCATORS,
+    LOCK_POOL_0,
+    LOCK_POOL_1,
+    LOCK_POOL_2,
+    LOCK_MEMORY_USAGE,
+    LOCK_LIVE_BLOCKS,
+    LOCK_LOG,
+    LOCK_THREAD_TEAM,
+    LOCK_TRAPS,
+    LOCKS
+};
+
+class Hold
+{
+  public:
+    explicit Hold(Lock lock);
+    Hold(const Hold &) = delete;
+    Hold &operator=(const Hold &) = delete;
+    ~Hold();
+
+  private:
+    const Lock m_lock;
+};
+} // namespace platform
