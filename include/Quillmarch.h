@@ -225,7 +225,8 @@ QM_API int32_t FreeMemory(void *pBlock);
 /* Turns a gray or colour page into black and white by a threshold that follows paper and print; OutImage.BW tells how,
  * and bit 0 of OutImage.OutMode must be set. *pDes is a page supplied by the caller: OutImage.BW.BytesPerLine (0 stands
  * for Pixel / 8) times InImage.Line bytes. With OutImage.BW.Compression a new block with the Group 4 result takes its
- * place; the old one is freed only if it came from the library or from the allocator of SetAllocFunctions. */
+ * place; the old one is freed if it came from the library. While SetAllocFunctions is in force, a page from elsewhere
+ * must come from that allocator, and goes back to it. */
 QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* Sends a debug log to the server named in the settings file, or to szIP and unPort. */

@@ -179,7 +179,7 @@ bool ExportFrame::Fail(const platform::Fault &fault, const char *szWhere, std::i
 std::int32_t ExportFrame::Out() const
 {
     if (m_pStatus)
-        *m_pStatus = lStatus;
+        platform::RunTrapped([this] { *m_pStatus = lStatus; }); // the caller's pointer may be anything
     QM_LOG_AS(LOG_API, m_szExport, "Out: Msg=%d, Status=%d\n", lResult, lStatus);
     return lResult;
 }

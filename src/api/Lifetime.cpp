@@ -18,6 +18,7 @@
 #include "platform/ThreadTeam.h"
 
 #include <cstdlib>
+#include <new>
 #include <optional>
 #include <string>
 
@@ -136,7 +137,6 @@ void Start()
         QM_LOG_AS(LOG_API, "InitializeLibEx2",
                   "Read Debug settings from INI file. HasReadFromINI=%d, nDebugLevel=0x%08X, DebugPath=%s\n", 1,
                   DebugLevel.load(), DebugPath().c_str());
-    platform::HoldTraps();
     StartModules();
     IdentifyProductSetting(nullptr, nullptr, nullptr);
     QM_LOG_AS(LOG_API, "InitializeLibEx2", "Reset the algorithms and load libraries state. nQMInitializeCount = %d\n",
@@ -146,6 +146,7 @@ void Start()
     platform::SetEnvironment("OMP_STACKSIZE", "8M");
     QM_LOG_AS(LOG_STEP, "InitializeLibEx2", "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state.\n");
     ResetModules();
+    platform::HoldTraps();
 }
 
 void End()
@@ -178,8 +179,17 @@ int32_t InitializeLibEx2(const char *, void *, int32_t, int32_t, uint32_t *punRe
         *punResult = 0;
     QM_LOG(LOG_API, "In\n");
     const platform::Hold lock(platform::LOCK_LIFETIME); // who asks meanwhile waits until the library is started
-    if (++nQMInitializeCount == 1)
-        Start();
+    if (nQMInitializeCount == 0) {
+        try {
+            nQMInitializeCount = 1;
+            Start();
+        } catch (const std::bad_alloc &) {
+            nQMInitializeCount = 0;
+            return ERR_LOWMEMORY;
+        }
+    } else {
+        ++nQMInitializeCount;
+    }
     QM_LOG(LOG_API, "Check the algorithms state. nQMInitializeCount = %d\n", nQMInitializeCount.load());
     QM_LOG(LOG_API, "Out: Success, QMInitializeCount = %d, DebugLevel = 0x%X\n", nQMInitializeCount.load(),
            DebugLevel.load());
@@ -216,7 +226,7 @@ int32_t TerminateLib(void)
 }
 
 int32_t SetDebugMode(uint32_t unDebugLevel, const char *szFolder)
-{
+try {
     const bool bWasOff = DebugLevel == 0;
     QM_LOG(LOG_API, "In\n");
     DebugLevel = NormaliseDebugLevel(unDebugLevel);
@@ -234,6 +244,8 @@ int32_t SetDebugMode(uint32_t unDebugLevel, const char *szFolder)
     }
     QM_LOG(LOG_API, "Out\n");
     return 0;
+} catch (const std::bad_alloc &) {
+    return ERR_LOWMEMORY;
 }
 
 int32_t GetQuillmarchVersion(int32_t nSize, char *szVersion)
@@ -242,12 +254,16 @@ int32_t GetQuillmarchVersion(int32_t nSize, char *szVersion)
 }
 
 int32_t IdentifyProductSetting(const char *szID, const char *szDataFile, int32_t *pStatus)
-{
+try {
     QM_LOG(LOG_API, "In: ID=0x%s, DataFile=%s\n", szID ? szID : "", szDataFile ? szDataFile : "");
     const std::int32_t lResult = GetProductData(szDataFile, szID, 0, nullptr);
     if (pStatus)
         *pStatus = lResult == ERR_BADVALUE ? SS_NOTFOUND : lResult == ERR_ENGINE ? SS_MODULEFAILED : 0;
     QM_LOG(LOG_API, "Out: Success\n");
+    return 0;
+} catch (const std::bad_alloc &) {
+    if (pStatus)
+        *pStatus = SS_LOWMEMORY;
     return 0;
 }
 

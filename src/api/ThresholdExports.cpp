@@ -57,8 +57,11 @@ int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *, int
 {
     ExportFrame frame("lThreshold", pStatus);
     frame.Run("lThreshold", [&] {
-        if (frame.Probe(pSrc, pNi) && CheckPage(frame, pSrc, pDes, pNi))
-            ThresholdPage(frame, pSrc, pDes, pNi);
+        if (!frame.Probe(pSrc, pNi) || !CheckPage(frame, pSrc, pDes, pNi))
+            return;
+        NIDATA ni = *pNi; // sizes stay what they are, whatever another thread of the caller does to the record
+        ThresholdPage(frame, pSrc, pDes, &ni);
+        *pNi = ni;
     });
     return frame.Out();
 }

@@ -9,6 +9,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <new>
 
 namespace
 {
@@ -107,7 +108,7 @@ const std::string &CrashLogPath()
 }
 
 std::int32_t LogException(const platform::Fault &fault)
-{
+try {
     const bool bWritten = platform::AppendToPrivateFile(CrashLogPath(), MakeReport(fault));
     if (DebugLevel != 0) {
         Report notice;
@@ -117,6 +118,8 @@ std::int32_t LogException(const platform::Fault &fault)
                    fault.unCode, fault.pCode, CrashLogPath().c_str());
         platform::TellUser(notice.text);
     }
+    return 1;
+} catch (const std::bad_alloc &) { // without memory there is no report
     return 1;
 }
 

@@ -6,6 +6,7 @@
 #include "base/Memory.h"
 
 #include <atomic>
+#include <new>
 #include <string>
 
 namespace
@@ -39,10 +40,12 @@ std::uint64_t CurrentCall()
 }
 
 void ReportException(const char *szExport, const char *szWhere)
-{
+try {
     QM_LOG_AS(LOG_API, szExport, "Exception thrown by: %s\n", szWhere);
     const std::string line = std::string("Exception thrown by: ") + szExport + "\n";
     AppendCrashLog(line.c_str(), std::uint32_t(line.size() + 1));
+} catch (const std::bad_alloc &) {
+    // The call has failed as it is.
 }
 
 // What lies behind a buffer that is too short is not ours, and the address sanitizer would say so.

@@ -90,6 +90,15 @@ int OriginOfLiveBlock(const void *pBlock)
     return found == pCrowd->end() ? NO_ORIGIN : found->second.nOrigin;
 }
 
+bool LiveBlockHangs(const void *pBlock)
+{
+    const std::atomic<std::uint64_t> *punEntry = pBlock ? FindEntry(pBlock) : nullptr;
+    if (!punEntry)
+        return false;
+    const LiveBucket &bucket = LiveBucketOf(pBlock);
+    return bucket.aunCalls[punEntry - bucket.aunBlocks] != 0;
+}
+
 void HangLiveBlock(const void *pBlock, std::uint64_t unCall)
 {
     if (const std::atomic<std::uint64_t> *punEntry = FindEntry(pBlock)) {

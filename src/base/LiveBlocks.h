@@ -61,7 +61,23 @@ inline int TakeLiveBlock(void *pBlock)
     return TakeLiveBlockShared(pBlock);
 }
 
+// The same for a small block of the heap that the calling thread has made and no call works with, as nearly all are
+// that a caller gives back. False when it is none, or must be looked for.
+inline bool TakeOwnLiveBlock(void *pBlock)
+{
+    const int nStripe = platform::ThreadStripe();
+    if (nStripe < 0)
+        return false;
+    LiveBucket &bucket = LiveBucketOf(pBlock);
+    std::uint64_t unHeap = LiveEntry(pBlock, 0);
+    return bucket.aunCalls[nStripe].load(std::memory_order_relaxed) == 0 &&
+           bucket.aunBlocks[nStripe].compare_exchange_strong(unHeap, 0);
+}
+
 int OriginOfLiveBlock(const void *pBlock);
+
+// Whether a call still works with the block.
+bool LiveBlockHangs(const void *pBlock);
 
 // Blocks that hang on a guarded call are freed when a fault ends it. 0 takes the block off.
 void HangLiveBlock(const void *pBlock, std::uint64_t unCall);

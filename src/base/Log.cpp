@@ -8,6 +8,7 @@
 #include <cstdarg>
 #include <cstdio>
 #include <cstring>
+#include <new>
 #include <vector>
 
 std::atomic<std::uint32_t> DebugLevel{0};
@@ -106,7 +107,7 @@ void StoreDebugPath(const std::string &folder)
 }
 
 void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead, const char *szFormat, ...)
-{
+try {
     const std::uint32_t unDebug = DebugLevel;
     if (unDebug == 0 || std::strlen(szName) > MAX_NAME_LENGTH || !Passes(unLevel, unDebug))
         return;
@@ -134,6 +135,8 @@ void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead
     text += message;
     if (platform::AppendToFile(path, text))
         ++pLog->nMessages;
+} catch (const std::bad_alloc &) {
+    // The line is lost, and nothing else.
 }
 
 void LogScope::Write(const char *szText) const

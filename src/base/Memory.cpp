@@ -34,10 +34,10 @@ std::atomic<int> nAllocators{0};
 std::atomic<int> nOriginInForce{LIBRARY_HEAP};
 
 // No caller has ever installed an allocator and nothing is logged: the way of nearly every call.
+std::atomic<bool> bAllocatorsUsed{false};
 bool IsPlain()
 {
-    return (unsigned(nOriginInForce.load(std::memory_order_relaxed)) |
-            unsigned(nAllocators.load(std::memory_order_relaxed)) | DebugLevel.load(std::memory_order_relaxed)) == 0;
+    return !bAllocatorsUsed.load(std::memory_order_relaxed) && DebugLevel.load(std::memory_order_relaxed) == 0;
 }
 
 const AllocFunctions &AllocatorOf(int nOrigin)
@@ -124,6 +124,16 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
     return pResult;
 }
 
+// Not inlined, to keep the way of small blocks short.
+__attribute__((noinline)) void *AllocateAny(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
+{
+    const int nOrigin = nOriginInForce.load(std::memory_order_relaxed);
+    if (nOrigin != PARTIAL_TABLE)
+        return Allocate(pBlock, unSize, unFlags, nOrigin, false);
+    QM_LOG_AS(LOG_DETAIL, "AllocateMemory", "Output pointer=%p\n", nullptr);
+    return nullptr;
+}
+
 int Free(void *pBlock)
 {
     const int nOrigin = TakeLiveBlock(pBlock);
@@ -162,18 +172,14 @@ template <class T> int AllocateTable(std::uint64_t unSize, T **ppTable)
 
 void *AllocateMemory(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
 {
-    if (!pBlock && unSize && IsPlain()) {
-        if (void *pNew = AllocateOnHeap(nullptr, unSize, unFlags & ZERO_FILLED)) {
-            AddLiveBlock(pNew, OriginOnHeap(unSize));
+    // A small new block, as most are; a size of 0 is a large one here.
+    if (!pBlock && unSize - 1 < platform::LARGE_BLOCK - 1 && IsPlain()) {
+        if (void *pNew = platform::HeapAllocate(unSize, unFlags & ZERO_FILLED)) {
+            AddLiveBlock(pNew, LIBRARY_HEAP);
             return pNew;
         }
     }
-    const int nOrigin = nOriginInForce.load(std::memory_order_relaxed);
-    if (nOrigin == PARTIAL_TABLE) {
-        QM_LOG(LOG_DETAIL, "Output pointer=%p\n", nullptr);
-        return nullptr;
-    }
-    return Allocate(pBlock, unSize, unFlags, nOrigin, false);
+    return AllocateAny(pBlock, unSize, unFlags);
 }
 
 void *AllocateMemoryInternal(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
@@ -183,15 +189,12 @@ void *AllocateMemoryInternal(void *pBlock, std::uint32_t unSize, std::uint16_t u
 
 int32_t FreeMemory(void *pBlock)
 {
-    if (IsPlain()) {
-        const int nOrigin = TakeLiveBlock(pBlock);
-        if (nOrigin == LIBRARY_HEAP)
-            platform::HeapFree(pBlock);
-        else if (nOrigin == LARGE_ON_HEAP)
-            platform::LargeFree(pBlock);
+    if (IsPlain() && TakeOwnLiveBlock(pBlock)) {
+        platform::HeapFree(pBlock);
         return 0;
     }
-    return nOriginInForce.load(std::memory_order_relaxed) == PARTIAL_TABLE ? 0 : Free(pBlock);
+    // A block that the caller has given back already may be a call's by now, on another thread.
+    return nOriginInForce == PARTIAL_TABLE || LiveBlockHangs(pBlock) ? 0 : Free(pBlock);
 }
 
 int FreeMemoryInternal(void *pBlock)
@@ -215,6 +218,7 @@ int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree
         QM_LOG(LOG_API, "Warning!!Should be called before InitializeLib() and after TerminateLib().\n");
     const AllocFunctions functions{pfnAllocate, pfnFree, pfnReallocate, pfnBlockSize};
     const platform::Hold lock(platform::LOCK_ALLOCATORS);
+    bAllocatorsUsed = bAllocatorsUsed || !(functions == AllocFunctions());
     if (functions == AllocFunctions()) {
         nOriginInForce = LIBRARY_HEAP;
         return 0;

@@ -1,6 +1,7 @@
 // The page as gray levels, and its thumbnail.
 #include "bilevel/SecondSteps.h"
 
+#include "bilevel/GrayRows.h"
 #include "bilevel/SecondHistogram.h"
 
 #include <algorithm>
@@ -10,17 +11,18 @@ namespace
 {
 template <int PIXEL_BYTES>
 [[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] void
-ConvertRow(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels, int nChannel)
+TakeChannel(std::uint8_t *__restrict pDst, const std::uint8_t *__restrict pSrc, int nPixels)
 {
-    if (nChannel != 0) {
-        for (int x = 0; x < nPixels; ++x)
-            pDst[x] = pSrc[std::int64_t(x) * PIXEL_BYTES + nChannel - 1];
-        return;
-    }
-    for (int x = 0; x < nPixels; ++x) {
-        const std::uint8_t *pPixel = pSrc + std::int64_t(x) * PIXEL_BYTES;
-        pDst[x] = std::uint8_t(std::uint16_t(3 * pPixel[0] + 6 * pPixel[1] + pPixel[2]) / 10);
-    }
+    for (int x = 0; x < nPixels; ++x)
+        pDst[x] = pSrc[std::int64_t(x) * PIXEL_BYTES];
+}
+
+template <int PIXEL_BYTES> void ConvertRow(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels, int nChannel)
+{
+    if (nChannel == 0)
+        LuminanceRow<PIXEL_BYTES>(pDst, pSrc, nPixels);
+    else
+        TakeChannel<PIXEL_BYTES>(pDst, pSrc + nChannel - 1, nPixels);
 }
 
 // One row of the thumbnail without its margins, from N rows of the page.

@@ -45,7 +45,7 @@ class QuickHistograms
         // Of two bytes at a time. Two tables, used in turn: a count takes a while to be ready for the next one, and
         // often the same comes again.
         std::uint32_t pairs[2][65536];
-        std::uint64_t levels[256][4]; // in four parts, for vectors
+        std::uint64_t levels[256][8]; // in parts, for vectors
     };
 
   private:

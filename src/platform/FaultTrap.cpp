@@ -29,6 +29,8 @@ thread_local Frame *volatile tpFrame __attribute__((tls_model("initial-exec"))) 
 // with every signal, so a host that jumps out of its handler leaves nothing behind.
 ucontext_t passedOn;
 
+thread_local bool tbOpen __attribute__((tls_model("initial-exec"))) = false; // faults reach the handler
+
 struct Trap {
     int nSignal;
     struct sigaction host; // what stood there before
@@ -45,6 +47,17 @@ std::int64_t CoarseMilliseconds()
     timespec now;
     clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
     return std::int64_t(now.tv_sec) * 1000 + now.tv_nsec / 1000000;
+}
+
+// Many hosts block all signals on their worker threads, and the system then ends the process at a fault. Faults stay
+// unblocked: nobody can wait for them.
+void OpenThread()
+{
+    sigset_t faults;
+    sigemptyset(&faults);
+    for (const Trap &trap : aTraps)
+        sigaddset(&faults, trap.nSignal);
+    tbOpen = pthread_sigmask(SIG_UNBLOCK, &faults, nullptr) == 0;
 }
 
 bool IsOurs(const struct sigaction &action)
@@ -156,6 +169,8 @@ __attribute__((noinline)) Fault RunTrapped(void (*pfnBody)(const void *), const 
 {
     Frame frame;
     frame.pOuter = tpFrame;
+    if (!tbOpen)
+        OpenThread();
     if (!frame.pOuter)
         HoldTraps();
     if (sigsetjmp(frame.jump, 0) == 0) {

@@ -18,6 +18,7 @@ namespace platform
 namespace
 {
 constexpr int MAX_HELPERS = 255;
+constexpr std::size_t STACK_SIZE = 1 << 20;
 constexpr int MAX_JOBS = 32;            // callers beyond that get no help
 constexpr int SPIN_NANOSECONDS = 30000; // the next loop of a page mostly comes sooner than a sleeping thread would wake
 
@@ -138,7 +139,11 @@ bool StartHelper()
     for (int nSignal : {SIGSEGV, SIGBUS, SIGFPE, SIGILL})
         sigdelset(&all, nSignal);
     pthread_sigmask(SIG_SETMASK, &all, &before);
-    const bool bStarted = pthread_create(&team.aHelpers[team.nHelpers], nullptr, Help, nullptr) == 0;
+    pthread_attr_t attributes; // a host may have made small stacks the usual ones
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, STACK_SIZE);
+    const bool bStarted = pthread_create(&team.aHelpers[team.nHelpers], &attributes, Help, nullptr) == 0;
+    pthread_attr_destroy(&attributes);
     pthread_sigmask(SIG_SETMASK, &before, nullptr);
     team.nHelpers += bStarted;
     return bStarted;
