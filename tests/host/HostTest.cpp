@@ -144,6 +144,9 @@ TEST(Host, StartsAndWorksOnManyThreads)
 
 TEST(Host, ForksWhileItsThreadsWork)
 {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer's allocator keeps its locks shut in the child";
+#endif
     const Library library;
     const TestFolder folder;
     FUNCTION(library, SetDebugMode)(0x80000003, folder.Path().c_str()); // logs, so that more locks are in use
