@@ -125,21 +125,22 @@ void ExportFrame::LogRecord(const NIDATA &ni) const
                   out.Color.BackgroundColorR, out.Color.BackgroundColorG, out.Color.BackgroundColorB);
 }
 
-template <class Body> bool ExportFrame::Dump(Body body)
+template <class Save> bool ExportFrame::Dump(const char *szName, const NIDATA &ni, Save save)
 {
     if (!(DebugLevel & DEBUG_IMAGES))
         return true;
+    const std::string name = DumpName(szName, ni.InImage.CurPages);
     const std::string where = std::string(m_szExport) + ":QMSAVEMDBG_IMG";
-    return Run(where.c_str(), body, ERR_ILLEGALINPUTBUFFER, SS_ILLEGALINPUTBUFFER);
+    return Run(
+        where.c_str(), [&] { save(name.c_str()); }, ERR_ILLEGALINPUTBUFFER, SS_ILLEGALINPUTBUFFER);
 }
 
 bool ExportFrame::DumpSource(const char *szName, const std::uint8_t *pSrc, const NIDATA &ni)
 {
-    const NIINIMAGE &in = ni.InImage;
-    const std::string name = DumpName(szName, in.CurPages);
-    return Dump([&] {
+    return Dump(szName, ni, [&](const char *szFile) {
+        const NIINIMAGE &in = ni.InImage;
         SaveDebugImage(0, pSrc, std::int32_t(in.x + in.Pixel), std::int32_t(in.y + in.Line),
-                       std::int32_t(in.BytesPerLine), in.ScanMode & SCAN_MODE_CODE, in.XRes, in.YRes, name.c_str());
+                       std::int32_t(in.BytesPerLine), in.ScanMode & SCAN_MODE_CODE, in.XRes, in.YRes, szFile);
     });
 }
 
@@ -154,13 +155,11 @@ bool ExportFrame::DumpResult(const char *szName, const std::uint8_t *pResult, st
 {
     if (Failed() || !pResult)
         return true;
-    const std::string name = DumpName(szName, ni.InImage.CurPages);
-    return Dump([&] {
+    return Dump(szName, ni, [&](const char *szFile) {
         const std::uint32_t unBits = byMode == BWIMAGE ? 1 : byMode == GRAYIMAGE ? 8 : byMode == COLORIMAGE ? 24 : 32;
         const std::uint32_t unWidth = ni.OutImage.ImageWidth;
         SaveDebugImage(0, pResult, std::int32_t(unWidth), std::int32_t(ni.OutImage.ImageHeight),
-                       std::int32_t(BytesOfPixels(unWidth, unBits)), byMode, ni.InImage.XRes, ni.InImage.YRes,
-                       name.c_str());
+                       std::int32_t(BytesOfPixels(unWidth, unBits)), byMode, ni.InImage.XRes, ni.InImage.YRes, szFile);
     });
 }
 

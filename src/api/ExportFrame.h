@@ -65,7 +65,7 @@ class ExportFrame
 
   private:
     bool Fail(const platform::Fault &fault, const char *szWhere, std::int32_t lFaultResult, std::int32_t lFaultStatus);
-    template <class Body> bool Dump(Body body);
+    template <class Save> bool Dump(const char *szName, const NIDATA &ni, Save save);
 
     const char *m_szExport;
     std::int32_t *m_pStatus;

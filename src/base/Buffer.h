@@ -22,7 +22,11 @@ template <class T> class Buffer
 {
   public:
     Buffer() = default;
-    explicit Buffer(T *pBlock) : m_pBlock(pBlock) { Hang(CurrentCall()); }
+    explicit Buffer(T *pBlock) : m_pBlock(pBlock)
+    {
+        if (const std::uint64_t unCall = CurrentCall())
+            HangLiveBlock(m_pBlock, unCall);
+    }
     Buffer(std::nullptr_t) {}
     Buffer(Buffer &&other) noexcept : m_pBlock(std::exchange(other.m_pBlock, nullptr)) {}
     Buffer &operator=(Buffer &&other) noexcept
@@ -40,18 +44,12 @@ template <class T> class Buffer
     T *release()
     {
         if (m_pBlock)
-            Hang(0);
+            HangLiveBlock(m_pBlock, 0); // also when the call that made it is over
         return std::exchange(m_pBlock, nullptr);
     }
     void reset() { *this = Buffer(); }
 
   private:
-    void Hang(std::uint64_t unCall) const
-    {
-        if (CurrentCall() != 0)
-            HangLiveBlock(m_pBlock, unCall);
-    }
-
     T *m_pBlock = nullptr;
 };
 

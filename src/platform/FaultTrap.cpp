@@ -140,7 +140,6 @@ void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
     tpFrame = pFrame->pOuter;
     siglongjmp(pFrame->jump, 1);
 }
-
 } // namespace
 
 // A host may put in handlers of its own at any time, and the next page would be without a trap. Looking costs a system
@@ -157,11 +156,6 @@ void ReleaseTraps()
     const Hold lock(LOCK_TRAPS);
     if (--nTrapHolders == 0)
         TakeTrapsOut();
-}
-
-bool IsTrapped()
-{
-    return tpFrame != nullptr;
 }
 
 // Not inlined: the compiler must not mix its caller's locals into a frame that is jumped back to.

@@ -31,9 +31,6 @@ template <class Body> Fault RunTrapped(Body body)
     return RunTrapped([](const void *pBody) { (*static_cast<const Body *>(pBody))(); }, &body);
 }
 
-// Whether the calling thread is inside a stretch run by RunTrapped.
-bool IsTrapped();
-
 // Ends the innermost stretch of the calling thread with a fault that happened on another one. Without such a stretch
 // the process ends, as it would have.
 [[noreturn]] void PassOnFault(const Fault &fault);

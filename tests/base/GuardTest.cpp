@@ -106,6 +106,18 @@ TEST(Guard, FreesTheBuffersOfTheFailedCallOnly)
     FreeMemory(pHandedOver);
 }
 
+TEST(Guard, ABufferMayOutliveTheCallThatMadeIt)
+{
+    Buffer<int> buffer;
+    EXPECT_FALSE(Guarded([&] { buffer = MakeBuffer<int>(10); }));
+    int *const pHandedOver = buffer.get();
+    FreeMemory(pHandedOver); // not the caller's yet
+    EXPECT_NE(OriginOfLiveBlock(pHandedOver), NO_ORIGIN);
+    buffer.release();
+    FreeMemory(pHandedOver);
+    EXPECT_EQ(OriginOfLiveBlock(pHandedOver), NO_ORIGIN);
+}
+
 TEST(Guard, AFaultOnTheTeamEndsTheCallAndTheTeamWorksOn)
 {
     SetTeamSize(4);
