@@ -1,92 +1,71 @@
-// Conversions, packing, turns and resampling of an A4 page at 300 dpi, beside a memcpy of the same bytes.
-#include "base/Memory.h"
-#include "base/PixelFormats.h"
-#include "base/Resample.h"
-#include "base/Rotate.h"
+// Conversions, packing, turns and resampling of an A4 page at 300 dpi on one thread, beside a memcpy of the same bytes.
+#include "image/PixelFormats.h"
+#include "image/scale/Resample.h"
+#include "image/scale/Rotate.h"
+#include "support/Pages.h"
+#include "support/Team.h"
 
 #include <benchmark/benchmark.h>
-#include <cstring>
-#include <vector>
 
 namespace
 {
 constexpr int WIDTH = 2480, HEIGHT = 3508;
 
-using Page = std::vector<std::uint8_t>;
-
-Page MakePage(int nBitsPerPixel)
+Format FormatOfBits(std::int64_t llBits)
 {
-    Page page(std::size_t(WIDTH) * HEIGHT / 8 * std::size_t(nBitsPerPixel));
-    std::uint32_t un = 1;
-    for (std::uint8_t &by : page)
-        by = std::uint8_t((un = un * 1664525 + 1013904223) >> 24);
-    return page;
+    return llBits == 1 ? Format::BW : llBits == 8 ? Format::GRAY : llBits == 24 ? Format::RGB : Format::RGBX;
 }
 
-template <class Convert> void Run(benchmark::State &state, int nBitsPerPixel, Convert convert)
+template <class Convert> void Run(benchmark::State &state, Format from, Format to, Convert convert)
 {
-    Page src = MakePage(nBitsPerPixel), dst(std::size_t(WIDTH) * HEIGHT * 4);
+    const DrawnPage src = DrawnPage(WIDTH, HEIGHT, from, 128).AddNoise(127);
+    DrawnPage dst(WIDTH, HEIGHT, to);
+    const OnTeam team(1);
     for (auto _ : state) {
-        std::uint8_t *pDst = dst.data();
-        convert(src.data(), pDst);
+        convert(src.View(), dst.View());
         benchmark::ClobberMemory();
     }
-    state.SetBytesProcessed(state.iterations() * std::int64_t(src.size()));
+    state.SetBytesProcessed(state.iterations() * std::int64_t(src.pixels.size()));
 }
 
 void BM_memcpy(benchmark::State &state)
 {
-    const std::size_t nSize = std::size_t(WIDTH) * HEIGHT / 8 * std::size_t(state.range(0));
-    Run(state, int(state.range(0)), [=](std::uint8_t *pSrc, std::uint8_t *pDst) { std::memcpy(pDst, pSrc, nSize); });
+    Run(state, FormatOfBits(state.range(0)), FormatOfBits(state.range(0)), CopyPixels);
 }
 
 void BM_Gray2BW(benchmark::State &state)
 {
-    Run(state, 8,
-        [](std::uint8_t *pSrc, std::uint8_t *pDst) { Gray2BW(pDst, pSrc, HEIGHT, WIDTH, WIDTH / 8, 128, 255); });
+    Run(state, Format::GRAY, Format::BW, [](auto src, auto dst) { Gray2BW(src, dst, 128, 255); });
 }
 
 void BM_Color2BW(benchmark::State &state)
 {
-    Run(state, 24, [](std::uint8_t *pSrc, std::uint8_t *pDst) {
-        Color2BW(pDst, pSrc, HEIGHT, WIDTH * 3, WIDTH / 8, 128, 255, 2);
-    });
+    Run(state, Format::RGB, Format::BW, [](auto src, auto dst) { Color2BW(src, dst, 128, 255, 2); });
 }
 
 void BM_Color2Gray(benchmark::State &state)
 {
-    NIDATA ni = {};
-    ni.InImage.BitsPerPixel = 24;
-    ni.InImage.Pixel = WIDTH;
-    ni.InImage.Line = HEIGHT;
-    Run(state, 24, [&](std::uint8_t *pSrc, std::uint8_t *pDst) { Color2Gray(pDst, pSrc, &ni); });
+    Run(state, Format::RGB, Format::GRAY, [](auto src, auto dst) { Color2Gray(src, dst, 0); });
 }
 
-using Converter = std::int32_t (*)(std::uint8_t *, std::uint32_t, std::uint32_t, std::uint8_t **);
-void BM_Converter(benchmark::State &state, int nBitsPerPixel, Converter pfnConvert)
+void BM_Converter(benchmark::State &state, Format from, Format to)
 {
-    Run(state, nBitsPerPixel, [=](std::uint8_t *pSrc, std::uint8_t *pDst) { pfnConvert(pSrc, WIDTH, HEIGHT, &pDst); });
+    Run(state, from, to, ConvertPixels);
 }
 
 void BM_Rotate(benchmark::State &state)
 {
-    const auto unBits = std::uint32_t(state.range(0)), unAngle = std::uint32_t(state.range(1));
-    const std::uint32_t unBytesPerLine = WIDTH * unBits / 8;
-    std::uint8_t *pDst = nullptr;
-    std::int32_t nBytesPerLine, nWidth, nHeight;
-    Run(state, int(unBits), [&](std::uint8_t *pSrc, std::uint8_t *) {
-        RotateImageRightAngle(pSrc, &pDst, unBits, WIDTH, HEIGHT, unBytesPerLine, &nBytesPerLine, &nWidth, &nHeight,
-                              unAngle);
+    Result result;
+    Run(state, FormatOfBits(state.range(0)), Format::BW, [&](auto src, Page turned) {
+        RotateImageRightAngle(src, &result.pDes, std::uint32_t(state.range(1)), &turned);
     });
-    FreeMemory(pDst);
 }
 
 void BM_ScaleTo200Dpi(benchmark::State &state)
 {
-    const int nBits = int(state.range(0)), nWidth = WIDTH * 2 / 3, nHeight = HEIGHT * 2 / 3;
-    Run(state, nBits, [=](std::uint8_t *pSrc, std::uint8_t *pDst) {
-        QMScaling(pSrc, WIDTH, HEIGHT, WIDTH * nBits / 8, COLORIMAGE, &pDst, nWidth, nHeight, nWidth * nBits / 8,
-                  COLORIMAGE, nBits, SCALE_LINEAR);
+    const Format format = FormatOfBits(state.range(0));
+    Run(state, format, format, [](auto src, auto dst) {
+        QMScaling(src, PackedView(dst.pPixels, WIDTH * 2 / 3, HEIGHT * 2 / 3, dst.format), SCALE_LINEAR);
     });
 }
 } // namespace
@@ -95,11 +74,11 @@ BENCHMARK(BM_memcpy)->Arg(1)->Arg(8)->Arg(24)->Arg(32)->Unit(benchmark::kMicrose
 BENCHMARK(BM_Gray2BW)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Color2BW)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Color2Gray)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(BM_Converter, RGB2Gray, 24, RGB2Gray)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(BM_Converter, RGBX2Gray, 32, RGBX2Gray)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(BM_Converter, XRGB2Gray, 32, XRGB2Gray)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(BM_Converter, RGBX2RGB, 32, RGBX2RGB)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(BM_Converter, RGB2RGBX, 24, RGB2RGBX)->Unit(benchmark::kMicrosecond);
-BENCHMARK_CAPTURE(BM_Converter, RGBX2XRGB, 32, RGBX2XRGB)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(BM_Converter, RGB2Gray, Format::RGB, Format::GRAY)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(BM_Converter, RGBX2Gray, Format::RGBX, Format::GRAY)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(BM_Converter, XRGB2Gray, Format::XRGB, Format::GRAY)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(BM_Converter, RGBX2RGB, Format::RGBX, Format::RGB)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(BM_Converter, RGB2RGBX, Format::RGB, Format::RGBX)->Unit(benchmark::kMicrosecond);
+BENCHMARK_CAPTURE(BM_Converter, RGBX2XRGB, Format::RGBX, Format::XRGB)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Rotate)->ArgsProduct({{1, 8, 24, 32}, {ANGLE_90, ANGLE_180, ANGLE_270}})->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_ScaleTo200Dpi)->Arg(8)->Arg(24)->Unit(benchmark::kMicrosecond);

@@ -1,35 +1,21 @@
-// What the frame round an export costs beside its work, with logging off, in a started library and before that.
+// What the frame round an export costs beside its work, with logging off.
 #include "api/ExportFrame.h"
+#include "support/Pages.h"
 
 #include <benchmark/benchmark.h>
 #include <vector>
 
 namespace
 {
-void CallExport(const std::uint8_t *pSrc, const NIDATA &ni)
-{
-    ExportFrame frame("Benchmark", nullptr);
-    if (frame.Probe(pSrc, &ni) && frame.HasRecord(&ni)) {
-        frame.LogRecord(ni);
-        frame.DumpSource("Benchmark.tif", pSrc, ni);
-        frame.Run("Benchmark", [&] { ReadEveryPage(pSrc, BytesUpToRegionEnd(ni)); });
-    }
-    benchmark::DoNotOptimize(frame.Out());
-}
-
 void BM_ExportFrame(benchmark::State &state)
 {
-    const std::vector<std::uint8_t> page(1);
-    NIDATA ni = {};
-    ni.InImage.ScanMode = GRAYIMAGE;
-    ni.InImage.BitsPerPixel = 8;
-    ni.InImage.Pixel = ni.InImage.Line = ni.InImage.BytesPerLine = 1;
-    if (state.range(0))
-        InitializeLib(nullptr);
+    DrawnPage page(1, 1);
     for (auto _ : state)
-        CallExport(page.data(), ni);
-    if (state.range(0))
-        TerminateLib();
+        ExportFrame::Run({LOG_HERE, page.data(), &page.ni, nullptr, {.szSourceDump = "Benchmark.tif"}},
+                         [](ExportFrame &frame) {
+                             benchmark::DoNotOptimize(frame.Source());
+                             return SUCCESS;
+                         });
 }
 
 // An A4 page at 300 dpi in colour.
@@ -41,5 +27,5 @@ void BM_ReadEveryPage(benchmark::State &state)
 }
 } // namespace
 
-BENCHMARK(BM_ExportFrame)->ArgName("started")->Arg(1)->Arg(0);
+BENCHMARK(BM_ExportFrame);
 BENCHMARK(BM_ReadEveryPage);

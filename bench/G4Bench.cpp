@@ -1,6 +1,6 @@
 // Group 4 coding of a page of text, A4 at 300 dpi, with libtiff's coder beside it. The counter "memcpys" tells how many
 // copies of the gray page of that size take the same time.
-#include "bilevel/G4Encoder.h"
+#include "bilevel/g4/G4Encoder.h"
 
 #include <algorithm>
 #include <benchmark/benchmark.h>
@@ -89,7 +89,7 @@ template <class Code> void Run(benchmark::State &state, Code code)
 void BM_EncodeG4(benchmark::State &state)
 {
     const std::vector<std::uint8_t> &page = PageOf(state);
-    Run(state, [&] { return EncodeG4({page.data(), WIDTH, HEIGHT, BYTES_PER_LINE}).Size(); });
+    Run(state, [&] { return EncodeG4({page.data(), WIDTH, HEIGHT, BYTES_PER_LINE, Format::BW}).Size(); });
 }
 
 // A file in memory.

@@ -1,71 +1,54 @@
 // 3x3 filters on an A4 page at 300 dpi, on the library's thread team, beside a memcpy of the same bytes.
-#include "base/ByteMaps.h"
-#include "base/Morphology.h"
+#include "image/maps/ByteMaps.h"
+#include "image/maps/Morphology.h"
+#include "support/Pages.h"
 
 #include <benchmark/benchmark.h>
 #include <cstring>
-#include <vector>
 
 namespace
 {
 constexpr int WIDTH = 2480, HEIGHT = 3508;
 
-std::vector<std::uint8_t> Page()
-{
-    std::vector<std::uint8_t> page(std::size_t(WIDTH) * HEIGHT);
-    std::uint32_t unRandom = 1;
-    for (std::uint8_t &by : page)
-        by = std::uint8_t((unRandom = unRandom * 1664525 + 1013904223) >> 24);
-    return page;
-}
-
 template <class Filter> void Run(benchmark::State &state, Filter filter)
 {
-    const std::vector<std::uint8_t> src = Page();
-    std::vector<std::uint8_t> dst(src.size()), mask(src.size(), 1);
+    const DrawnPage src = DrawnPage(WIDTH, HEIGHT, Format::GRAY, 128).AddNoise(127), mask(WIDTH, HEIGHT);
+    DrawnPage dst(WIDTH, HEIGHT);
+    const platform::TrappedCall call; // as in an export
     for (auto _ : state) {
-        filter(src.data(), dst.data(), mask.data());
+        filter(src.View(), dst.View(), mask.View());
         benchmark::ClobberMemory();
     }
-    state.SetBytesProcessed(std::int64_t(state.iterations()) * std::int64_t(src.size()));
+    state.SetBytesProcessed(std::int64_t(state.iterations()) * WIDTH * HEIGHT);
 }
 
 void BM_memcpy(benchmark::State &state)
 {
-    Run(state, [](auto *pSrc, auto *pDst, auto *) { std::memcpy(pDst, pSrc, std::size_t(WIDTH) * HEIGHT); });
+    Run(state, [](auto src, auto dst, auto) { std::memcpy(dst.pPixels, src.pPixels, src.Extent()); });
 }
 void BM_Dilate(benchmark::State &state)
 {
-    Run(state, [](auto *pSrc, auto *pDst, auto *) {
-        comDilate3x3_C1M(pSrc, pDst, nullptr, WIDTH, HEIGHT, WIDTH, WIDTH, 0, 1);
-    });
+    Run(state, [](auto src, auto dst, auto) { comDilate3x3_C1M(src, dst, {}, 1); });
 }
 void BM_DilateMasked(benchmark::State &state)
 {
-    Run(state, [](auto *pSrc, auto *pDst, auto *pMask) {
-        comDilate3x3_C1M(pSrc, pDst, pMask, WIDTH, HEIGHT, WIDTH, WIDTH, WIDTH, 1);
-    });
+    Run(state, [](auto src, auto dst, auto mask) { comDilate3x3_C1M(src, dst, mask, 1); });
 }
 void BM_Close(benchmark::State &state)
 {
-    Run(state, [](auto *pSrc, auto *pDst, auto *) {
-        comClose3x3_C1M(pSrc, pDst, nullptr, WIDTH, HEIGHT, WIDTH, WIDTH, 0, 1);
-    });
+    Run(state, [](auto src, auto dst, auto) { comClose3x3_C1M(src, dst, {}, 1); });
 }
 void BM_Gaussian(benchmark::State &state)
 {
-    Run(state, [](auto *pSrc, auto *pDst, auto *) {
-        comGaussianFilter3x3_C1M(pSrc, pDst, nullptr, WIDTH, HEIGHT, WIDTH, WIDTH, 0);
-    });
+    Run(state, [](auto src, auto dst, auto) { comGaussianFilter3x3_C1M(src, dst, {}); });
 }
 void BM_MarkBitDilate(benchmark::State &state)
 {
-    Run(state, [](auto *, auto *pDst, auto *) { MarkBitDilate3x3(pDst, WIDTH, HEIGHT); });
+    Run(state, [](auto, auto dst, auto) { MarkBitDilate3x3(dst); });
 }
 void BM_ByteMapGrow(benchmark::State &state)
 {
-    Run(state,
-        [](auto *pSrc, auto *pDst, auto *) { ByteMapNeighbourFilter(pSrc, WIDTH, HEIGHT, pDst, WIDTH, HEIGHT, 255); });
+    Run(state, [](auto src, auto dst, auto) { ByteMapNeighbourFilter(src, dst, 255); });
 }
 } // namespace
 

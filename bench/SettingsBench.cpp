@@ -33,10 +33,8 @@ void BM_ReadScannerSettings(benchmark::State &state, const char *szModel, const 
         SetQuillmarchINIPath(folder.c_str());
         ResetIniCache();
     }
-    std::uint32_t unValue = 0;
-    std::int32_t nSize = 0;
     for (auto _ : state)
-        benchmark::DoNotOptimize(ReadScannerSettings(0, szModel, szKey, &unValue, &nSize));
+        benchmark::DoNotOptimize(ReadScannerSettings(szModel, szKey));
 }
 
 void BM_GetProductData(benchmark::State &state)

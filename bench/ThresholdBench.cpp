@@ -1,7 +1,8 @@
 // Both methods of the dynamic threshold on an A4 page at 300 dpi, beside a memcpy of the page in gray.
-#include "base/Threads.h"
 #include "bilevel/lThreshold.h"
 #include "platform/FaultTrap.h"
+#include "support/Pages.h"
+#include "support/Team.h"
 
 #include <algorithm>
 #include <benchmark/benchmark.h>
@@ -54,30 +55,19 @@ void BM_DoScanEye(benchmark::State &state)
     const int nPaper = int(state.range(1)), nPixelBytes = int(state.range(2));
     const std::vector<std::uint8_t> page = DrawLetter(nPaper, nPixelBytes);
     std::vector<std::uint8_t> result(std::size_t(WIDTH / 8) * HEIGHT);
-    const int nTeam = TeamSize();
-    if (state.range(3) == 1)
-        SetTeamSize(1);
-    platform::HoldTraps(); // as an export does
+    const NIDATA record = DrawnPage(WIDTH, HEIGHT, nPixelBytes == 1 ? Format::GRAY : Format::RGB).ni;
+    const OnTeam team(int(state.range(3)));
+    const platform::TrappedCall call; // as in an export
     for (auto _ : state) {
-        NIDATA ni{};
-        ni.InImage.ScanMode = nPixelBytes == 1 ? GRAYIMAGE : COLORIMAGE;
-        ni.InImage.BitsPerPixel = std::uint8_t(8 * nPixelBytes);
-        ni.InImage.Channels = std::uint8_t(nPixelBytes);
-        ni.InImage.Pixel = WIDTH;
-        ni.InImage.Line = HEIGHT;
-        ni.InImage.XRes = ni.InImage.YRes = 300;
-        ni.InImage.BytesPerLine = std::uint32_t(WIDTH * nPixelBytes);
+        NIDATA ni = record;
         ni.InImage.BackgroundColor = 255;
         ni.OutImage.OutMode = BWIMAGE;
         ni.OutImage.BW.Mode = std::uint8_t(state.range(0));
         ni.OutImage.BW.Sensitivity = 20;
-        std::int32_t lStatus = 0;
-        if (DoScanEye(result.data(), page.data(), &ni, HEIGHT, &lStatus, 0) != 0)
+        if (DoScanEye(result.data(), page.data(), ni).Failed())
             state.SkipWithError("no page");
         benchmark::ClobberMemory();
     }
-    platform::ReleaseTraps();
-    SetTeamSize(nTeam);
 }
 } // namespace
 

@@ -1,9 +1,9 @@
 // Objects of a real page beside one reading of its two-value image, and the ways into that image and back beside a copy
 // of it.
-#include "../tests/support/Scans.h"
 #include "base/Memory.h"
-#include "base/wt/WTObject.h"
-#include "base/wt/WTPool.h"
+#include "image/wt/WTObject.h"
+#include "image/wt/WTPool.h"
+#include "support/Scans.h"
 
 #include <benchmark/benchmark.h>
 #include <cstring>
@@ -16,21 +16,18 @@ namespace
 constexpr struct {
     const char *szFile;
     int nEnlarge;
-} PAGES[] = {{"receipt-600-bw.pbm.gz", 1}, {"title-page-bw.pbm.gz", 2}, {"landscape-bw.pbm.gz", 3}};
+} PAGES[] = {{"receipt-600-bw", 1}, {"title-page-bw", 2}, {"landscape-bw", 3}};
 
-struct Page {
+struct TwoValuePage {
     std::vector<std::uint8_t> pixels; // of the two-value image
     WTImage map;
 };
 
-bool LoadPage(benchmark::State &state, Page &page)
+void LoadPage(benchmark::State &state, TwoValuePage &page)
 {
     const auto &source = PAGES[state.range(0)];
-    const Scan scan = ReadScan(source.szFile);
-    if (!scan) {
-        state.SkipWithError("no scans");
-        return false;
-    }
+    const DrawnPage drawn = ScanOrSample(source.szFile);
+    const ConstPage scan = drawn.View();
     state.SetLabel(source.szFile);
     page.map.iWidth = page.map.iBytesPerLine = scan.nWidth * source.nEnlarge;
     page.map.iHeight = scan.nHeight * source.nEnlarge;
@@ -42,11 +39,10 @@ bool LoadPage(benchmark::State &state, Page &page)
             const int xScan = x / source.nEnlarge;
             page.map.Row(y)[x] = scan.Row(y / source.nEnlarge)[xScan / 8] & (0x80 >> xScan % 8) ? WT_WHITE : 0;
         }
-    return true;
 }
 
 // Hands the first pixel of each object of that value to the function, which has to mark it.
-template <class Mark> void ForObjects(Page &page, std::uint8_t byValue, Mark mark)
+template <class Mark> void ForObjects(TwoValuePage &page, std::uint8_t byValue, Mark mark)
 {
     std::uint8_t *pNext = page.pixels.data(), *const pEnd = pNext + page.pixels.size();
     while ((pNext = static_cast<std::uint8_t *>(std::memchr(pNext, byValue, std::size_t(pEnd - pNext))))) {
@@ -57,18 +53,16 @@ template <class Mark> void ForObjects(Page &page, std::uint8_t byValue, Mark mar
 
 void BM_ReadTwoValueImage(benchmark::State &state)
 {
-    Page page;
-    if (!LoadPage(state, page))
-        return;
+    TwoValuePage page;
+    LoadPage(state, page);
     for (auto _ : state)
         benchmark::DoNotOptimize(std::accumulate(page.pixels.begin(), page.pixels.end(), 0u));
 }
 
 void BM_WTExtractObject(benchmark::State &state)
 {
-    Page page;
-    if (!LoadPage(state, page))
-        return;
+    TwoValuePage page;
+    LoadPage(state, page);
     WTArray stackA, stackB;
     WTArrayInit(&stackA, OWNER_FLRmain);
     WTArrayInit(&stackB, OWNER_FLRmain);
@@ -84,9 +78,8 @@ void BM_WTExtractObject(benchmark::State &state)
 
 void BM_WTMarkConnectedPixels(benchmark::State &state)
 {
-    Page page;
-    if (!LoadPage(state, page))
-        return;
+    TwoValuePage page;
+    LoadPage(state, page);
     for (std::uint8_t &byPixel : page.pixels)
         byPixel = byPixel == 0 ? 16 : byPixel;
     WTArray stackA, stackB;
@@ -105,9 +98,8 @@ void BM_WTMarkConnectedPixels(benchmark::State &state)
 
 void BM_CopyTwoValueImage(benchmark::State &state)
 {
-    Page page;
-    if (!LoadPage(state, page))
-        return;
+    TwoValuePage page;
+    LoadPage(state, page);
     std::vector<std::uint8_t> copy(page.pixels.size());
     for (auto _ : state) {
         std::memcpy(copy.data(), page.pixels.data(), copy.size());
@@ -117,19 +109,20 @@ void BM_CopyTwoValueImage(benchmark::State &state)
 
 void BM_ToTwoValueImageAndBack(benchmark::State &state)
 {
-    Page page;
-    if (!LoadPage(state, page))
-        return;
+    TwoValuePage page;
+    LoadPage(state, page);
     const int nPacked = (page.map.iWidth + 7) / 8;
     std::vector<std::uint8_t> packed(std::size_t(nPacked) * std::size_t(page.map.iHeight));
     std::uint8_t *pPacked = packed.data();
-    WTGrayToBW_V2(0, page.map.pPixels, page.map.iWidth, page.map.iHeight, page.map.iWidth, nPacked, 0, 0, &pPacked);
+    WTGrayToBW_V2({page.map.pPixels, page.map.iWidth, page.map.iHeight, page.map.iWidth, Format::GRAY}, nPacked,
+                  &pPacked);
     WTImage source = page.map;
     source.pPixels = pPacked;
     source.iBytesPerLine = nPacked;
     for (auto _ : state) {
-        WTBWTo2ValueGray(0, &source, &page.map, page.map.iWidth);
-        WTGrayToBW_V2(0, page.map.pPixels, page.map.iWidth, page.map.iHeight, page.map.iWidth, nPacked, 0, 0, &pPacked);
+        WTBWTo2ValueGray(&source, &page.map, page.map.iWidth);
+        WTGrayToBW_V2({page.map.pPixels, page.map.iWidth, page.map.iHeight, page.map.iWidth, Format::GRAY}, nPacked,
+                      &pPacked);
     }
 }
 } // namespace

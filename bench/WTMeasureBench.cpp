@@ -1,8 +1,8 @@
 // What the analysis of form lines does with every large object, here as large as an A4 page at 300 dpi, beside reading
 // the page once.
-#include "base/wt/WTFourier.h"
-#include "base/wt/WTMeasure.h"
-#include "base/wt/WTPool.h"
+#include "image/wt/WTFourier.h"
+#include "image/wt/WTMeasure.h"
+#include "image/wt/WTPool.h"
 
 #include <benchmark/benchmark.h>
 #include <numeric>
@@ -44,8 +44,8 @@ void BM_WTMeasureObjectAtAngle(benchmark::State &state)
     for (WTArray &array : aArrays)
         WTArrayInit(&array, OWNER);
     for (auto _ : state)
-        WTMeasureObjectAtAngle(1, &page.image, &page.box, int(state.range(0)), 1, 1, &aArrays[0], &aArrays[1],
-                               &aArrays[2], &aArrays[3], WT_STEEPPROFILE | WT_FLATPROFILE);
+        WTMeasureObjectAtAngle(&page.image, &page.box, int(state.range(0)), 1, &aArrays[0], &aArrays[1], &aArrays[2],
+                               &aArrays[3], WT_STEEPPROFILE | WT_FLATPROFILE);
     PoolFreeOwner(1, OWNER);
 }
 

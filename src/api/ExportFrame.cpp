@@ -1,184 +1,139 @@
 #include "api/ExportFrame.h"
 
-#include "base/DebugImage.h"
-#include "base/Log.h"
 #include "base/Memory.h"
+#include "image/DebugImage.h"
 
 #include <algorithm>
-#include <string>
+#include <cstdio>
+#include <cstring>
 
-namespace
-{
-constexpr std::uint8_t SCAN_MODE_CODE = 0x7F;
+#define LOG_EXPORT(...) QM_LOG_FROM(LOG_API, m_call.place, __VA_ARGS__)
 
-std::uint64_t BytesOfPixels(std::uint64_t unPixels, std::uint32_t unBitsPerPixel)
+std::int32_t ExportFrame::RunBody(BodyFunction pfnBody, const void *pBody)
 {
-    return (unPixels * unBitsPerPixel + 7) / 8;
+    const platform::TrappedCall call;
+    LOG_EXPORT("In\n");
+    const Outcome outcome = RunGuardedBody(pfnBody, pBody);
+    if (m_call.pStatus)
+        platform::RunTrapped([&] { *m_call.pStatus = outcome.lStatus; }); // the caller's pointer may be anything
+    LOG_EXPORT("Out: Msg=%d, Status=%d\n", outcome.lResult, outcome.lStatus);
+    return outcome.lResult;
 }
 
-// The page counter's last four digits take the place of "XXXX".
-std::string DumpName(const char *szName, unsigned unPage)
+Outcome ExportFrame::RunGuardedBody(BodyFunction pfnBody, const void *pBody)
 {
-    std::string name(szName);
-    const std::size_t nDigits = name.find("XXXX");
-    for (std::size_t i = 4; nDigits != std::string::npos && i-- > 0; unPage /= 10)
-        name[nDigits + i] = char('0' + unPage % 10);
-    return name;
-}
-} // namespace
+    const ExportRules &rules = m_call.rules;
+    const char *szExport = m_call.place.szFunction;
+    std::optional<platform::Hold> lock;
+    if (rules.lock)
+        lock.emplace(*rules.lock);
 
-std::uint64_t StrideOfRegion(const NIDATA &ni)
-{
-    return std::max<std::uint64_t>(ni.InImage.BytesPerLine, BytesOfPixels(ni.InImage.Pixel, ni.InImage.BitsPerPixel));
-}
-
-std::uint64_t BytesOfLines(std::uint64_t unLines, std::uint32_t unBytesPerLine, std::uint64_t unLastLine)
-{
-    std::uint64_t unBytes = 0;
-    if (unLines > 0 && (__builtin_mul_overflow(unLines - 1, std::uint64_t(unBytesPerLine), &unBytes) ||
-                        __builtin_add_overflow(unBytes, unLastLine, &unBytes)))
-        return UINT64_MAX;
-    return unBytes;
-}
-
-std::uint64_t BytesUpToRegionEnd(const NIDATA &ni)
-{
-    const std::uint64_t unPixels = std::uint64_t(ni.InImage.x) + ni.InImage.Pixel;
-    return BytesOfLines(std::uint64_t(ni.InImage.y) + ni.InImage.Line, ni.InImage.BytesPerLine,
-                        BytesOfPixels(unPixels, ni.InImage.BitsPerPixel));
-}
-
-const std::uint8_t *StartOfRegion(const std::uint8_t *pSrc, const NIDATA &ni)
-{
-    return pSrc + ni.InImage.y * StrideOfRegion(ni) + std::uint32_t(ni.InImage.x) * ni.InImage.BitsPerPixel / 8;
-}
-
-std::int32_t ChannelSequenceOf(const NIDATA &ni)
-{
-    switch (ni.InImage.ScanMode & SCAN_MODE_CODE) {
-    case COLORIMAGE:
-        return 1;
-    case COLORIMAGE_RGBX:
-        return 2;
-    case COLORIMAGE_XRGB:
-        return 5;
-    default:
-        return 0;
+    Outcome outcome;
+    const platform::Fault happened = Guarded([&] {
+        outcome = Enter();
+        if (!outcome.Failed())
+            outcome = pfnBody(pBody, *this);
+    });
+    if (happened) {
+        outcome = Report(happened, szExport, rules.fault);
+        if (rules.pfnAfterFault)
+            Guarded(rules.pfnAfterFault);
     }
+    if (std::memcmp(&ni, &m_given, sizeof ni) == 0) // a record that is only asked may be read-only, or shared
+        return outcome;
+    const auto writeBack = [&] {
+        *m_call.pNi = ni;
+        return outcome;
+    };
+    return Guard(szExport, writeBack, outcome.Failed() ? outcome : rules.fault);
 }
 
-ExportFrame::ExportFrame(const char *szExport, std::int32_t *pStatus) : m_szExport(szExport), m_pStatus(pStatus)
+Outcome ExportFrame::Enter()
 {
-    QM_LOG_AS(LOG_API, m_szExport, "In\n");
+    const ExportRules &rules = m_call.rules;
+    if (rules.bSourceFirst && !m_call.pSrc) {
+        LOG_EXPORT("Error!!Illegal input buffer: pSrc=%p\n", nullptr);
+        return NO_BUFFER;
+    }
+    if (!m_call.pNi || (rules.bNeedsStatus && !m_call.pStatus)) {
+        LOG_EXPORT("Error!!Bad value: pNi=%p, pStatus=%p\n", static_cast<void *>(m_call.pNi),
+                   static_cast<void *>(m_call.pStatus));
+        return rules.noRecord;
+    }
+    const NIDATA given = *m_call.pNi; // may fault half-way
+    ni = m_given = given;
+
+    const NIDATA source = rules.bRegion ? ni : WithoutOffset(ni);
+    Outcome probed;
+    const auto unSize = std::uint32_t(std::min<std::uint64_t>(BytesUpToRegionEnd(source), UINT32_MAX));
+    probed.lResult = MemoryAllocationTest(m_call.pSrc, 1, unSize, &probed.lStatus);
+    if (probed.Failed())
+        return probed;
+    if (DebugLevel.load(std::memory_order_relaxed) != 0)
+        LogRecord();
+    return rules.szSourceDump ? DumpSource(rules.szSourceDump, m_call.pSrc, source) : SUCCESS;
 }
 
-bool ExportFrame::Refuse(std::int32_t lRefusal, std::int32_t lReason)
+ConstPage ExportFrame::Source() const
 {
-    lResult = lRefusal;
-    lStatus = lReason;
-    return false;
+    return m_call.rules.bRegion ? SourceRegion(m_call.pSrc, ni) : SourcePage(m_call.pSrc, ni);
 }
 
-bool ExportFrame::Probe(const void *pSrc, const NIDATA *pNi)
-{
-    if (!pNi)
-        return true;
-    const std::uint64_t unSize = std::min<std::uint64_t>(BytesUpToRegionEnd(*pNi), UINT32_MAX);
-    lResult = MemoryAllocationTest(const_cast<void *>(pSrc), 1, std::uint32_t(unSize), &lStatus);
-    return !Failed();
-}
-
-bool ExportFrame::HasRecord(const NIDATA *pNi)
-{
-    if (pNi)
-        return true;
-    QM_LOG_AS(LOG_API, m_szExport, "Error!!Bad value: pNi=%p\n", static_cast<const void *>(pNi));
-    return Refuse(ERR_BADVALUE, SS_BADRECORD);
-}
-
-void ExportFrame::LogRecord(const NIDATA &ni) const
+void ExportFrame::LogRecord() const
 {
     const NIINIMAGE &in = ni.InImage;
     const NIOUTIMAGE &out = ni.OutImage;
-    QM_LOG_AS(LOG_API, m_szExport, "In: pNi->Model=%.*s\n", int(sizeof ni.Model), ni.Model); // its zero may be missing
-    QM_LOG_AS(LOG_API, m_szExport, "In: pNi->InImage.ScanType=%d, pNi->InImage.ScanMode=0x%02X\n", in.ScanType,
-              in.ScanMode);
-    QM_LOG_AS(LOG_API, m_szExport,
-              "In: pNi->InImage.CurPages=%d, pNi->InImage.BackgroundColor=%d, pNi->InImage.BackgroundType=0x%02X\n",
-              in.CurPages, in.BackgroundColor, in.BackgroundType);
-    QM_LOG_AS(LOG_API, m_szExport,
-              "In: pNi->InImage.x=%d, pNi->InImage.y=%d, pNi->InImage.Pixel=%d, pNi->InImage.Line=%d\n", in.x, in.y,
-              in.Pixel, in.Line);
-    QM_LOG_AS(LOG_API, m_szExport,
-              "In: pNi->InImage.BitsPerPixel=%d, pNi->InImage.BytesPerLine=%d, pNi->InImage.XRes=%d, "
-              "pNi->InImage.YRes=%d\n",
-              in.BitsPerPixel, in.BytesPerLine, in.XRes, in.YRes);
-    QM_LOG_AS(LOG_API, m_szExport, "In: pNi->OutImage.OutMode=0x%04X\n", out.OutMode);
+    LOG_EXPORT("In: pNi->Model=%.*s\n", int(sizeof ni.Model), ni.Model); // its zero may be missing
+    LOG_EXPORT("In: pNi->InImage.ScanType=%d, pNi->InImage.ScanMode=0x%02X\n", in.ScanType, in.ScanMode);
+    LOG_EXPORT("In: pNi->InImage.CurPages=%d, pNi->InImage.BackgroundColor=%d, pNi->InImage.BackgroundType=0x%02X\n",
+               in.CurPages, in.BackgroundColor, in.BackgroundType);
+    LOG_EXPORT("In: pNi->InImage.x=%d, pNi->InImage.y=%d, pNi->InImage.Pixel=%d, pNi->InImage.Line=%d\n", in.x, in.y,
+               in.Pixel, in.Line);
+    LOG_EXPORT("In: pNi->InImage.BitsPerPixel=%d, pNi->InImage.BytesPerLine=%d, pNi->InImage.XRes=%d, "
+               "pNi->InImage.YRes=%d\n",
+               in.BitsPerPixel, in.BytesPerLine, in.XRes, in.YRes);
+    LOG_EXPORT("In: pNi->OutImage.OutMode=0x%04X\n", out.OutMode);
     if (in.BitsPerPixel == 1)
-        QM_LOG_AS(LOG_API, m_szExport, "In: pNi->OutImage.BW.BackgroundColor=%d\n", out.BW.BackgroundColor);
+        LOG_EXPORT("In: pNi->OutImage.BW.BackgroundColor=%d\n", out.BW.BackgroundColor);
     else if (in.BitsPerPixel == 8)
-        QM_LOG_AS(LOG_API, m_szExport, "In: pNi->OutImage.Gray.BackgroundColor=%d\n", out.Gray.BackgroundColor);
+        LOG_EXPORT("In: pNi->OutImage.Gray.BackgroundColor=%d\n", out.Gray.BackgroundColor);
     else
-        QM_LOG_AS(LOG_API, m_szExport,
-                  "In: pNi->OutImage.Color.BackgroundColorR=%d, pNi->OutImage.Color.BackgroundColorG=%d, "
-                  "pNi->OutImage.Color.BackgroundColorB=%d\n",
-                  out.Color.BackgroundColorR, out.Color.BackgroundColorG, out.Color.BackgroundColorB);
+        LOG_EXPORT("In: pNi->OutImage.Color.BackgroundColorR=%d, pNi->OutImage.Color.BackgroundColorG=%d, "
+                   "pNi->OutImage.Color.BackgroundColorB=%d\n",
+                   out.Color.BackgroundColorR, out.Color.BackgroundColorG, out.Color.BackgroundColorB);
 }
 
-template <class Save> bool ExportFrame::Dump(const char *szName, const NIDATA &ni, Save save)
+void ExportFrame::LogResult(const void *pResult) const
+{
+    LOG_EXPORT("Out: OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n", ni.OutImage.ImageWidth,
+               ni.OutImage.ImageHeight);
+    LOG_EXPORT("Out: *pDes=%p\n", pResult);
+}
+
+Outcome ExportFrame::Dump(const char *szName, const ConstPage &page) const
 {
     if (!(DebugLevel & DEBUG_IMAGES))
-        return true;
-    const std::string name = DumpName(szName, ni.InImage.CurPages);
-    const std::string where = std::string(m_szExport) + ":QMSAVEMDBG_IMG";
-    return Run(
-        where.c_str(), [&] { save(name.c_str()); }, ERR_ILLEGALINPUTBUFFER, SS_ILLEGALINPUTBUFFER);
+        return SUCCESS;
+    char szFile[128], szWhere[128];
+    std::snprintf(szFile, sizeof szFile, "%s", szName);
+    std::snprintf(szWhere, sizeof szWhere, "%s:QMSAVEMDBG_IMG", m_call.place.szFunction);
+    if (char *pDigits = std::strstr(szFile, "XXXX"))
+        for (int i = 3, nPage = ni.InImage.CurPages; i >= 0; --i, nPage /= 10)
+            pDigits[i] = char('0' + nPage % 10);
+    const auto save = [&] {
+        SaveDebugImage(0, page, ResolutionOf(ni), szFile);
+        return SUCCESS;
+    };
+    return Guard(szWhere, save, NO_BUFFER);
 }
 
-bool ExportFrame::DumpSource(const char *szName, const std::uint8_t *pSrc, const NIDATA &ni)
+Outcome ExportFrame::DumpSource(const char *szName, const std::uint8_t *pSrc, const NIDATA &record) const
 {
-    return Dump(szName, ni, [&](const char *szFile) {
-        const NIINIMAGE &in = ni.InImage;
-        SaveDebugImage(0, pSrc, std::int32_t(in.x + in.Pixel), std::int32_t(in.y + in.Line),
-                       std::int32_t(in.BytesPerLine), in.ScanMode & SCAN_MODE_CODE, in.XRes, in.YRes, szFile);
-    });
+    return Dump(szName, LinesAsGiven(pSrc, record));
 }
 
-void ExportFrame::LogResult(const NIDATA &ni, const void *pResult) const
+Outcome ExportFrame::Report(const platform::Fault &happened, const char *szWhere, Outcome fault) const
 {
-    QM_LOG_AS(LOG_API, m_szExport, "Out: OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n", ni.OutImage.ImageWidth,
-              ni.OutImage.ImageHeight);
-    QM_LOG_AS(LOG_API, m_szExport, "Out: *pDes=%p\n", pResult);
-}
-
-bool ExportFrame::DumpResult(const char *szName, const std::uint8_t *pResult, std::uint8_t byMode, const NIDATA &ni)
-{
-    if (Failed() || !pResult)
-        return true;
-    return Dump(szName, ni, [&](const char *szFile) {
-        const std::uint32_t unBits = byMode == BWIMAGE ? 1 : byMode == GRAYIMAGE ? 8 : byMode == COLORIMAGE ? 24 : 32;
-        const std::uint32_t unWidth = ni.OutImage.ImageWidth;
-        SaveDebugImage(0, pResult, std::int32_t(unWidth), std::int32_t(ni.OutImage.ImageHeight),
-                       std::int32_t(BytesOfPixels(unWidth, unBits)), byMode, ni.InImage.XRes, ni.InImage.YRes, szFile);
-    });
-}
-
-bool ExportFrame::Fail(const platform::Fault &fault, const char *szWhere, std::int32_t lFaultResult,
-                       std::int32_t lFaultStatus)
-{
-    ReportException(m_szExport, szWhere);
-    const bool bNoMemory = fault.unCode == platform::FAULT_OUT_OF_MEMORY;
-    if (lResult >= 0)
-        lResult = bNoMemory ? ERR_LOWMEMORY : lFaultResult;
-    if (lStatus >= 0)
-        lStatus = bNoMemory ? SS_LOWMEMORY : lFaultStatus;
-    return false;
-}
-
-std::int32_t ExportFrame::Out() const
-{
-    if (m_pStatus)
-        platform::RunTrapped([this] { *m_pStatus = lStatus; }); // the caller's pointer may be anything
-    QM_LOG_AS(LOG_API, m_szExport, "Out: Msg=%d, Status=%d\n", lResult, lStatus);
-    return lResult;
+    ReportException(m_call.place.szFunction, szWhere);
+    return happened.unCode == platform::FAULT_OUT_OF_MEMORY ? NO_MEMORY : fault;
 }

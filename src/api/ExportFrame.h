@@ -1,72 +1,92 @@
-// What all image exports do alike: entry and exit in the log, a probe of the caller's memory, checks with their codes,
-// dumps of the images while debugging, and the work itself under a guard that turns a fault into a result.
+// What all image exports do alike, in one call: entry and exit in the log, a probe of the caller's memory, the record
+// copied in and out, the source dumped while debugging, and the work itself under a guard that turns a fault into a
+// result.
 //
-//     ExportFrame frame("DetectDogEar", pStatus);
-//     frame.Run("DetectDogEar:cdcDetectDogEar", [&] { // all of it: the record is the caller's memory too
-//         if (!frame.Probe(pSrc, pNi) || !frame.HasRecord(pNi))
-//             return;
-//         frame.LogRecord(*pNi);
-//         if (frame.DumpSource("QMDDE_XXXX_pSrc.tif", pSrc, *pNi))
-//             frame.lResult = ...;
-//         frame.LogResult(*pNi, *pDes);
-//     });
-//     return frame.Out();
+//     int32_t DetectDogEar(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *, int32_t *pStatus)
+//     {
+//         const Export call{LOG_HERE, pSrc, pNi, pStatus, {.bRegion = true, .szSourceDump = "QMDDE_XXXX_pSrc.tif"}};
+//         return ExportFrame::Run(call, [&](ExportFrame &frame) -> Outcome {
+//             if (!pSrc)
+//                 return NO_BUFFER;
+//             return cdcDetectDogEar(frame.Source(), ResolutionOf(frame.ni), ...);
+//         });
+//     }
+//
+// After a fault no destructor of the body runs. A Buffer is freed all the same; a std::vector is not, and a lock that
+// the body took stays shut.
 #pragma once
 
 #include "base/Guard.h"
+#include "base/Log.h"
+#include "base/Outcome.h"
+#include "image/Record.h"
+#include "platform/Locks.h"
 #include "Quillmarch.h"
 
-#include <cstdint>
+#include <optional>
 
-// The image record has no alignment: its fields are copied, never pointed at. These are what the exports need of it.
-std::uint64_t StrideOfRegion(const NIDATA &ni); // bytes from one line of the region to the next
-// Of lines that lie unBytesPerLine apart, the last one ending after unLastLine bytes. A record full of nonsense gives
-// a size that no buffer has, never a small one.
-std::uint64_t BytesOfLines(std::uint64_t unLines, std::uint32_t unBytesPerLine, std::uint64_t unLastLine);
-std::uint64_t BytesUpToRegionEnd(const NIDATA &ni); // from the start of the source buffer
-const std::uint8_t *StartOfRegion(const std::uint8_t *pSrc, const NIDATA &ni);
-std::int32_t ChannelSequenceOf(const NIDATA &ni); // of the input's scan mode
+// Where an export differs from the others.
+struct ExportRules {
+    bool bRegion = false;               // InImage.x and y count; else the page begins at pSrc
+    bool bSourceFirst = false;          // a null source is refused, NO_BUFFER, before the record is looked at
+    bool bNeedsStatus = false;          // a null pStatus is refused like a null record
+    const char *szSourceDump = nullptr; // "XXXX" in the name of a dump becomes the page number
+    Outcome noRecord = NO_RECORD;
+    Outcome fault = FAULTED;
+    std::optional<platform::Lock> lock = {}; // a module's, held round the guarded body
+    void (*pfnAfterFault)() = nullptr;       // puts the module in order again, still under its lock
+};
+
+struct Export {
+    LogPlace place;           // LOG_HERE in the export: its name for the log and the crash log
+    const std::uint8_t *pSrc; // null also where the export has none
+    NIDATA *pNi;
+    std::int32_t *pStatus;
+    ExportRules rules = {};
+};
 
 class ExportFrame
 {
   public:
-    ExportFrame(const char *szExport, std::int32_t *pStatus);
-    ExportFrame(const ExportFrame &) = delete;
-    ExportFrame &operator=(const ExportFrame &) = delete;
-
-    // What the call has reached so far. Modules write the status here: the caller's pointer may be null.
-    std::int32_t lResult = 0;
-    std::int32_t lStatus = 0;
-
-    bool Failed() const { return lResult < 0; }
-
-    // The codes of a refusal; always false, so that a check can return it.
-    bool Refuse(std::int32_t lRefusal, std::int32_t lReason);
-
-    bool Probe(const void *pSrc, const NIDATA *pNi); // from debug level 10 on
-    bool HasRecord(const NIDATA *pNi);
-    void LogRecord(const NIDATA &ni) const;
-    void LogResult(const NIDATA &ni, const void *pResult) const;
-
-    // "XXXX" in the name becomes the page number. Bytes a line of a result follow from its width.
-    bool DumpSource(const char *szName, const std::uint8_t *pSrc, const NIDATA &ni);
-    bool DumpResult(const char *szName, const std::uint8_t *pResult, std::uint8_t byMode, const NIDATA &ni);
-
-    // False after a fault, which is reported under szWhere and leaves earlier error codes as they are.
-    template <class Body>
-    bool Run(const char *szWhere, Body body, std::int32_t lFaultResult = ERR_EXCEPTION,
-             std::int32_t lFaultStatus = SS_MODULEFAILED)
+    // The body takes the frame and gives an Outcome. It does not run without a record.
+    template <class Body> static std::int32_t Run(const Export &call, Body body)
     {
-        const platform::Fault fault = Guarded(body);
-        return !fault || Fail(fault, szWhere, lFaultResult, lFaultStatus);
+        return ExportFrame(call).RunBody(
+            [](const void *pBody, ExportFrame &frame) -> Outcome { return (*static_cast<const Body *>(pBody))(frame); },
+            &body);
     }
 
-    std::int32_t Out() const; // hands over the status and gives the result
+    // A copy of the caller's record, whose sizes stay what they are whatever the caller's other threads do. What the
+    // body changes here reaches the caller, also after a fault.
+    NIDATA ni = {};
+
+    // The export's source, by SourceRegion or SourcePage: asked for once the checks are passed.
+    ConstPage Source() const;
+
+    // For a step whose fault has a name in the log, codes or consequences of its own. Otherwise the body's outcome.
+    template <class Body> Outcome Guard(const char *szWhere, Body body, Outcome fault = FAULTED) const
+    {
+        Outcome outcome;
+        const platform::Fault happened = Guarded([&] { outcome = body(); });
+        return happened ? Report(happened, szWhere, fault) : outcome;
+    }
+
+    // Written while debugging. NO_BUFFER when the page is not what the record says.
+    Outcome DumpSource(const char *szName, const std::uint8_t *pSrc, const NIDATA &record) const;
+    Outcome Dump(const char *szName, const ConstPage &page) const;
+
+    void LogResult(const void *pResult) const; // where it is, and the size that stands in the record
 
   private:
-    bool Fail(const platform::Fault &fault, const char *szWhere, std::int32_t lFaultResult, std::int32_t lFaultStatus);
-    template <class Save> bool Dump(const char *szName, const NIDATA &ni, Save save);
+    using BodyFunction = Outcome (*)(const void *pBody, ExportFrame &frame);
 
-    const char *m_szExport;
-    std::int32_t *m_pStatus;
+    explicit ExportFrame(const Export &call) : m_call(call) {}
+    std::int32_t RunBody(BodyFunction pfnBody, const void *pBody);
+    Outcome RunGuardedBody(BodyFunction pfnBody, const void *pBody);
+    Outcome Enter();
+    void LogRecord() const;
+    Outcome Report(const platform::Fault &happened, const char *szWhere, Outcome fault) const;
+
+    const Export &m_call;
+    NIDATA m_given = {}; // the record as it came
 };

@@ -17,6 +17,7 @@
 #include "platform/Process.h"
 #include "platform/ThreadTeam.h"
 
+#include <array>
 #include <cstdlib>
 #include <new>
 #include <optional>
@@ -26,7 +27,6 @@ namespace
 {
 constexpr std::uint32_t PROCESS_DETACH = 0, PROCESS_ATTACH = 1;
 
-constexpr char DEFAULT_DEBUG_FOLDER[] = "C:\\temp";
 constexpr char SETTINGS_SECTION[] = "Quillmarch";
 
 bool bDebugSettingsGiven = false; // by SetDebugMode or an earlier start
@@ -39,11 +39,11 @@ std::uint32_t NormaliseDebugLevel(std::uint32_t unLevel)
     return unLow >= 5 ? unLevel | DEBUG_ANALYSIS : unLevel;
 }
 
-std::string VersionText()
+std::array<char, 65> VersionText()
 {
-    char szVersion[65] = "";
-    GetVersionString(sizeof szVersion, szVersion);
-    return szVersion;
+    std::array<char, 65> text = {};
+    GetVersionString(text.size(), text.data());
+    return text;
 }
 
 bool EndsInSeparator(const std::string &folder)
@@ -61,7 +61,7 @@ void LogPrograms()
 
 void LogVersion()
 {
-    WriteDebugLog(LOG_PLAIN, "", "", "***** Quillmarch version: %s, OpenMP=%d\n", VersionText().c_str(), 1);
+    WriteDebugLog(LOG_PLAIN, "", "", "***** Quillmarch version: %s, OpenMP=%d\n", VersionText().data(), 1);
 }
 
 void LogWrongOrder()
@@ -84,7 +84,7 @@ void LogMemoryUsage()
 void ReadDebugSettingsOfSystem()
 {
     DebugLevel = 0;
-    StoreDebugPath(DEFAULT_DEBUG_FOLDER);
+    StoreDebugPath(DEFAULT_DEBUG_PATH);
     bDebugSettingsGiven = true;
     QM_LOG(LOG_API, "In...Set debug info.\n");
     ReadRegistryDebugSettings();
@@ -93,7 +93,7 @@ void ReadDebugSettingsOfSystem()
         DebugLevel |= unLevel;
     DebugLevel = NormaliseDebugLevel(DebugLevel);
     if (const std::string folder = DebugPath(); folder == "\\" || folder == "/")
-        StoreDebugPath(DEFAULT_DEBUG_FOLDER);
+        StoreDebugPath(DEFAULT_DEBUG_PATH);
 }
 
 bool ReadSwitch(const char *szKey)
@@ -129,7 +129,7 @@ void Start()
         ReadDebugSettingsOfSystem();
     const bool bFromFile = ReadDebugSettingsOfFile();
     if (DebugLevel != 0) {
-        platform::CreateFolder(DebugPath());
+        OpenDebugFolder();
         LogPrograms();
     }
     LogVersion();
@@ -141,12 +141,8 @@ void Start()
     IdentifyProductSetting(nullptr, nullptr, nullptr);
     QM_LOG_AS(LOG_API, "InitializeLibEx2", "Reset the algorithms and load libraries state. nQMInitializeCount = %d\n",
               nQMInitializeCount.load());
-    QM_LOG_AS(LOG_STEP, "InitializeLibEx2", "Set environment variables...\n");
-    QM_LOG_AS(LOG_API, "InitializeLibEx2", "Set OMP environment variable.\n");
-    platform::SetEnvironment("OMP_STACKSIZE", "8M");
     QM_LOG_AS(LOG_STEP, "InitializeLibEx2", "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state.\n");
     ResetModules();
-    platform::HoldTraps();
 }
 
 void End()
@@ -155,10 +151,11 @@ void End()
     QM_LOG_AS(LOG_API, "TerminateLib",
               "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state. nQMInitializeCount = %d\n",
               nQMInitializeCount.load());
-    QM_LOG_AS(LOG_API, "TerminateLib", "Quillmarch version: %s, OpenMP=%d\n", VersionText().c_str(), 1);
+    QM_LOG_AS(LOG_API, "TerminateLib", "Quillmarch version: %s, OpenMP=%d\n", VersionText().data(), 1);
     ResetModules();
     ResetIniCache();
     LogMemoryUsage();
+    platform::EndThreadTeam(); // it would keep a process alive whose own threads have all ended
     platform::DropKeptBlocks();
 }
 
@@ -178,6 +175,7 @@ int32_t InitializeLibEx2(const char *, void *, int32_t, int32_t, uint32_t *punRe
     if (punResult)
         *punResult = 0;
     QM_LOG(LOG_API, "In\n");
+    const platform::NoCancel noCancel;
     const platform::Hold lock(platform::LOCK_LIFETIME); // who asks meanwhile waits until the library is started
     if (nQMInitializeCount == 0) {
         try {
@@ -209,12 +207,11 @@ int32_t InitializeLibEx(const char *szReserved, uint32_t *punResult)
 int32_t TerminateLib(void)
 {
     QM_LOG(LOG_API, "In: TerminateLib\n");
+    const platform::NoCancel noCancel;
     const platform::Hold lock(platform::LOCK_LIFETIME);
     if (nQMInitializeCount > 0) {
-        if (--nQMInitializeCount == 0) {
+        if (--nQMInitializeCount == 0)
             End();
-            platform::ReleaseTraps();
-        }
     } else {
         LogWrongOrder();
         End();
@@ -232,10 +229,10 @@ try {
     DebugLevel = NormaliseDebugLevel(unDebugLevel);
     if (szFolder)
         StoreDebugPath(FolderOf(szFolder));
-    if (DebugPath().empty())
-        StoreDebugPath(platform::LibraryFolder());
-    else if (DebugLevel != 0)
-        platform::CreateFolder(DebugPath());
+    if (const std::string own = platform::LibraryFolder(); DebugPath().empty())
+        StoreDebugPath(platform::CanWriteInFolder(own) ? own : DEFAULT_DEBUG_PATH);
+    if (DebugLevel != 0)
+        OpenDebugFolder();
     bDebugSettingsGiven = true;
     if (bWasOff) {
         WriteDebugLog(LOG_PLAIN, "", "", "***** Current Path : %s\n", platform::LibraryFolder().c_str());
@@ -280,10 +277,8 @@ std::int32_t DllMain(const void *pModule, std::uint32_t unReason, void *)
     } else if (unReason == PROCESS_DETACH) {
         platform::EndThreadTeam();
         EndModulesAtUnload();
-        if (nQMInitializeCount > 0) {
+        if (nQMInitializeCount > 0)
             LogWrongOrder();
-            platform::ReleaseTraps();
-        }
         QM_LOG(LOG_API, "Reset the algorithms (BGP, CDC, M2S, JPG, PCR, CFP) state. nQMInitializeCount = %d\n",
                nQMInitializeCount.load());
         nQMInitializeCount = 0;

@@ -1,6 +1,7 @@
 #include "api/Modules.h"
 
-#include "base/wt/WTPool.h"
+#include "base/DeviceGroup.h"
+#include "image/wt/WTPool.h"
 
 namespace
 {
@@ -13,6 +14,7 @@ constexpr struct {
     void (*pfnEnd)();
     bool bEndsAtUnload;
 } MODULES[] = {
+    {"device group", ReadDeviceGroup, nullptr, ClearDeviceGroup, true},
     {"WT pools", nullptr, nullptr, PoolFreeAll, true},
 };
 } // namespace

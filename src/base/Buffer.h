@@ -6,6 +6,7 @@
 #include "base/Memory.h"
 
 #include <cstdint>
+#include <cstring>
 #include <memory>
 #include <utility>
 
@@ -60,6 +61,18 @@ template <class T> Buffer<T> MakeBuffer(std::uint64_t unCount, std::uint16_t unF
     if (unCount > UINT32_MAX / sizeof(T))
         return {};
     return Buffer<T>(static_cast<T *>(AllocateMemory(nullptr, std::uint32_t(unCount * sizeof(T)), unFlags)));
+}
+
+// The same from the library's own heap, waiting some seconds for memory while it is short: the engines' work memory.
+template <class T> Buffer<T> MakeBufferRetry(std::uint64_t unCount, std::uint16_t unFlags = 0)
+{
+    static_assert(std::is_trivially_copyable_v<T>);
+    if (unCount > UINT32_MAX / sizeof(T))
+        return {};
+    void *pBlock = comAllocateRetry(nullptr, std::uint32_t(unCount * sizeof(T)));
+    if (pBlock && (unFlags & ZERO_FILLED))
+        std::memset(pBlock, 0, unCount * sizeof(T));
+    return Buffer<T>(static_cast<T *>(pBlock));
 }
 
 // Rows one after the other. Negative counts are sizes gone wrong and give an empty buffer, as above.

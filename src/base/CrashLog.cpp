@@ -93,29 +93,35 @@ std::string MakeReport(const platform::Fault &fault)
         AddCodeBytes(report, fault.pCode);
     return report.text;
 }
+
+// A host may hand over bad pages for days.
+bool HasRoom()
+{
+    return platform::FileSize(CrashLogPath()) < 1 << 20;
+}
 } // namespace
 
-const std::string &CrashLogPath()
+const char *CrashLogPath()
 {
-    static const std::string PATH = [] {
+    static char szPath[4096]; // no string: a host may call when the library's objects have been destroyed
+    [[maybe_unused]] static const bool bMade = [] {
         const platform::CalendarTime start = platform::ProcessStartTime();
-        char szName[128];
-        std::snprintf(szName, sizeof szName, "QMCrash_%d_%d_%d_%d_%d_%d.txt", start.nYear, start.nMonth, start.nDay,
-                      start.nHour, start.nMinute, start.nSecond);
-        return platform::TemporaryFolder() + szName;
+        return std::snprintf(szPath, sizeof szPath, "%sQMCrash_%d_%d_%d_%d_%d_%d.txt",
+                             platform::TemporaryFolder().c_str(), start.nYear, start.nMonth, start.nDay, start.nHour,
+                             start.nMinute, start.nSecond) > 0;
     }();
-    return PATH;
+    return szPath;
 }
 
 std::int32_t LogException(const platform::Fault &fault)
 try {
-    const bool bWritten = platform::AppendToPrivateFile(CrashLogPath(), MakeReport(fault));
+    const bool bWritten = HasRoom() && platform::AppendToPrivateFile(CrashLogPath(), MakeReport(fault));
     if (DebugLevel != 0) {
         Report notice;
         notice.Add(bWritten ? "A Message From Quillmarch.dll:\nException  0x%X  occurs at address  %p!  A text log "
                               "file will be produced and saved as:\n%s."
                             : "Exception  0x%X  occurs at address  %p!  A text log file, %s, can not be produced.",
-                   fault.unCode, fault.pCode, CrashLogPath().c_str());
+                   fault.unCode, fault.pCode, CrashLogPath());
         platform::TellUser(notice.text);
     }
     return 1;
@@ -128,6 +134,7 @@ std::uint32_t AppendCrashLog(const char *szText, std::uint32_t unSize)
     const std::size_t nNeeded = std::strlen(szText) + 1;
     if (nNeeded > unSize)
         return std::uint32_t(nNeeded);
-    platform::AppendToPrivateFile(CrashLogPath(), szText);
+    if (HasRoom())
+        platform::AppendToPrivateFile(CrashLogPath(), szText);
     return 0;
 }

@@ -7,7 +7,7 @@
 #include <string>
 
 // Settles the file's name while the library is being loaded, so that all faults of one run meet in one file.
-const std::string &CrashLogPath();
+const char *CrashLogPath();
 
 // Writes the report of a fault. Always 1: the fault is dealt with.
 std::int32_t LogException(const platform::Fault &fault);

@@ -17,10 +17,13 @@ constexpr std::uint64_t MEMORY_PAGE = 4096;
 std::atomic<std::uint64_t> unThreads{0};
 thread_local std::uint64_t tunLastCall __attribute__((tls_model("initial-exec"))) = 0;
 thread_local std::uint64_t tunCall __attribute__((tls_model("initial-exec"))) = 0;
+
+std::atomic<FreeBlocksFunction> pfnFreeOthers{nullptr};
 } // namespace
 
 platform::Fault RunGuarded(void (*pfnBody)(const void *), const void *pContext)
 {
+    const platform::TrappedCall call; // also while the report is written
     if (tunLastCall == 0)
         tunLastCall = ++unThreads << 40;
     const std::uint64_t unOuter = tunCall, unThis = ++tunLastCall;
@@ -29,6 +32,8 @@ platform::Fault RunGuarded(void (*pfnBody)(const void *), const void *pContext)
     tunCall = unOuter;
     if (fault) {
         FreeBlocksOfCalls(unThis, tunLastCall, FreeMemoryInternal);
+        if (const FreeBlocksFunction pfnFree = pfnFreeOthers)
+            pfnFree(unThis, tunLastCall);
         LogException(fault);
     }
     return fault;
@@ -37,6 +42,11 @@ platform::Fault RunGuarded(void (*pfnBody)(const void *), const void *pContext)
 std::uint64_t CurrentCall()
 {
     return tunCall;
+}
+
+void FreeAfterFaults(FreeBlocksFunction pfnFree)
+{
+    pfnFreeOthers.store(pfnFree, std::memory_order_relaxed);
 }
 
 void ReportException(const char *szExport, const char *szWhere)

@@ -17,6 +17,10 @@ template <class Body> platform::Fault Guarded(Body body)
 // The guarded call that the thread is in; 0 outside. Buffers made in it hang on it.
 std::uint64_t CurrentCall();
 
+// For an allocator above this one whose blocks hang on calls too: after a fault it frees those of these calls.
+using FreeBlocksFunction = void (*)(std::uint64_t unFirstCall, std::uint64_t unLastCall);
+void FreeAfterFaults(FreeBlocksFunction pfnFree);
+
 // "Exception thrown by: " into the debug log, with szWhere, and into the crash log, with the export's name.
 void ReportException(const char *szExport, const char *szWhere);
 

@@ -4,7 +4,6 @@
 
 #include <unordered_map>
 #include <utility>
-#include <vector>
 
 LiveBucket aLiveBuckets[1 << LIVE_BUCKET_BITS];
 
@@ -30,11 +29,17 @@ bool FitsEntry(const void *pBlock)
 // The entry that holds the block, or null.
 std::atomic<std::uint64_t> *FindEntry(const void *pBlock)
 {
-    if (FitsEntry(pBlock))
+    if (pBlock && FitsEntry(pBlock)) // null would find a free entry
         for (std::atomic<std::uint64_t> &unEntry : LiveBucketOf(pBlock).aunBlocks)
             if ((unEntry.load(std::memory_order_relaxed) & ADDRESS) == reinterpret_cast<std::uintptr_t>(pBlock))
                 return &unEntry;
     return nullptr;
+}
+
+std::atomic<std::uint64_t> &CallOfEntry(const void *pBlock, const std::atomic<std::uint64_t> *punEntry)
+{
+    LiveBucket &bucket = LiveBucketOf(pBlock);
+    return bucket.aunCalls[punEntry - bucket.aunBlocks];
 }
 } // namespace
 
@@ -55,12 +60,15 @@ void AddLiveBlockShared(void *pBlock, int nOrigin)
     bCrowd = true;
 }
 
-int TakeLiveBlockShared(void *pBlock)
+int TakeLiveBlock(void *pBlock)
 {
     if (!pBlock)
         return NO_ORIGIN;
+    if (TakeOwnLiveBlock(pBlock))
+        return 0;
     if (std::atomic<std::uint64_t> *punEntry = FindEntry(pBlock)) {
         std::uint64_t unEntry = *punEntry;
+        CallOfEntry(pBlock, punEntry) = 0; // first: the entry is the next block's as soon as it is free
         if ((unEntry & ADDRESS) == reinterpret_cast<std::uintptr_t>(pBlock) &&
             punEntry->compare_exchange_strong(unEntry, 0))
             return int(unEntry >> 48);
@@ -90,20 +98,21 @@ int OriginOfLiveBlock(const void *pBlock)
     return found == pCrowd->end() ? NO_ORIGIN : found->second.nOrigin;
 }
 
-bool LiveBlockHangs(const void *pBlock)
+std::uint64_t CallOfLiveBlock(const void *pBlock)
 {
-    const std::atomic<std::uint64_t> *punEntry = pBlock ? FindEntry(pBlock) : nullptr;
-    if (!punEntry)
-        return false;
-    const LiveBucket &bucket = LiveBucketOf(pBlock);
-    return bucket.aunCalls[punEntry - bucket.aunBlocks] != 0;
+    if (const std::atomic<std::uint64_t> *punEntry = FindEntry(pBlock))
+        return CallOfEntry(pBlock, punEntry);
+    if (!bCrowd)
+        return 0;
+    const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
+    const auto found = pCrowd->find(pBlock);
+    return found == pCrowd->end() ? 0 : found->second.unCall;
 }
 
 void HangLiveBlock(const void *pBlock, std::uint64_t unCall)
 {
     if (const std::atomic<std::uint64_t> *punEntry = FindEntry(pBlock)) {
-        LiveBucket &bucket = LiveBucketOf(pBlock);
-        bucket.aunCalls[punEntry - bucket.aunBlocks] = unCall;
+        CallOfEntry(pBlock, punEntry) = unCall;
     } else if (bCrowd) {
         const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
         if (const auto found = pCrowd->find(pBlock); found != pCrowd->end())
@@ -122,14 +131,14 @@ void FreeBlocksOfCalls(std::uint64_t unFirst, std::uint64_t unLast, int (*pfnFre
             }
     if (!bCrowd)
         return;
-    std::vector<void *> blocks;
-    {
+    const auto nextBlock = [&]() -> void * { // one by one: there may be no memory for a list
         const platform::Hold lock(platform::LOCK_LIVE_BLOCKS);
         for (const auto &[pBlock, crowded] : *pCrowd)
             if (isMeant(crowded.unCall))
-                blocks.push_back(const_cast<void *>(pBlock));
-    }
-    for (void *pBlock : blocks)
+                return const_cast<void *>(pBlock);
+        return nullptr;
+    };
+    while (void *pBlock = nextBlock())
         pfnFree(pBlock);
 }
 

@@ -33,7 +33,6 @@ inline LiveBucket &LiveBucketOf(const void *pBlock)
 }
 
 void AddLiveBlockShared(void *pBlock, int nOrigin);
-int TakeLiveBlockShared(void *pBlock);
 
 inline void AddLiveBlock(void *pBlock, int nOrigin)
 {
@@ -48,21 +47,8 @@ inline void AddLiveBlock(void *pBlock, int nOrigin)
     AddLiveBlockShared(pBlock, nOrigin);
 }
 
-// Takes the block out and gives its origin: from now on it is the taker's to free.
-inline int TakeLiveBlock(void *pBlock)
-{
-    const int nStripe = platform::ThreadStripe();
-    if (nStripe >= 0) {
-        std::atomic<std::uint64_t> &unMine = LiveBucketOf(pBlock).aunBlocks[nStripe];
-        std::uint64_t unHeap = LiveEntry(pBlock, 0);
-        if (unMine.load(std::memory_order_relaxed) == unHeap && unMine.compare_exchange_strong(unHeap, 0))
-            return 0;
-    }
-    return TakeLiveBlockShared(pBlock);
-}
-
-// The same for a small block of the heap that the calling thread has made and no call works with, as nearly all are
-// that a caller gives back. False when it is none, or must be looked for.
+// Takes out a small block of the heap that the calling thread has made and no call works with, as nearly all are that
+// are given back. False when it is none, or must be looked for.
 inline bool TakeOwnLiveBlock(void *pBlock)
 {
     const int nStripe = platform::ThreadStripe();
@@ -74,10 +60,13 @@ inline bool TakeOwnLiveBlock(void *pBlock)
            bucket.aunBlocks[nStripe].compare_exchange_strong(unHeap, 0);
 }
 
+// Takes any block out, and off its call, and gives its origin: from now on it is the taker's to free.
+int TakeLiveBlock(void *pBlock);
+
 int OriginOfLiveBlock(const void *pBlock);
 
-// Whether a call still works with the block.
-bool LiveBlockHangs(const void *pBlock);
+// The call that still works with the block; 0 for none.
+std::uint64_t CallOfLiveBlock(const void *pBlock);
 
 // Blocks that hang on a guarded call are freed when a fault ends it. 0 takes the block off.
 void HangLiveBlock(const void *pBlock, std::uint64_t unCall);

@@ -4,6 +4,8 @@
 #include "platform/Clock.h"
 #include "platform/Locks.h"
 #include "platform/Paths.h"
+#include "platform/System.h"
+#include "platform/Text.h"
 
 #include <cstdarg>
 #include <cstdio>
@@ -106,6 +108,26 @@ void StoreDebugPath(const std::string &folder)
         std::strcpy(szDebugPath, folder.c_str());
 }
 
+std::string DebugFolder()
+{
+    const platform::Hold lock(platform::LOCK_LOG);
+    std::string_view path = szDebugPath;
+    if (path.ends_with('/') || path.ends_with('\\'))
+        path.remove_suffix(1);
+    if (platform::CompareNoCase(path, DEFAULT_DEBUG_PATH) == 0)
+        if (const std::string folder = platform::PrivateFolder(); !folder.empty())
+            StoreDebugPath(folder);
+    return szDebugPath;
+}
+
+void OpenDebugFolder()
+{
+    const std::string folder = DebugFolder(), path = platform::JoinPath(folder, DEFAULT_LOG);
+    platform::CreateFolder(folder);
+    if (!platform::AppendToFile(path, ""))
+        platform::TellUser("Quillmarch: the debug log " + path + " cannot be written.");
+}
+
 void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead, const char *szFormat, ...)
 try {
     const std::uint32_t unDebug = DebugLevel;
@@ -121,7 +143,7 @@ try {
     LogFile *pLog = FindLog(*szName ? szName : DEFAULT_LOG, &bNew);
     if (!pLog)
         return;
-    const std::string path = platform::JoinPath(szDebugPath, pLog->szName);
+    const std::string path = platform::JoinPath(DebugFolder(), pLog->szName);
     std::string text;
     if (bNew && platform::FileSize(path) > MAX_OLD_LOG) {
         if (!platform::EmptyFile(path))

@@ -18,6 +18,12 @@ extern std::atomic<std::uint32_t> DebugLevel;
 std::string DebugPath(); // folder of the logs and debug images, with or without a separator at its end
 void StoreDebugPath(const std::string &folder); // one that is too long for the system is not taken
 
+// Where the files go. There is no drive C here: the usual debug path, "C:\temp", stands for a folder of the user's own
+// under the system's temporary one, since debug images show people's pages.
+constexpr char DEFAULT_DEBUG_PATH[] = "C:\\temp";
+std::string DebugFolder();
+void OpenDebugFolder(); // makes it, and tells the user when no log can be written there
+
 // Level words of the log lines. Those with bit 31 get the time in front.
 constexpr std::uint32_t LOG_PLAIN = 1;
 constexpr std::uint32_t LOG_API = 0x80000001; // entry and exit of exports and modules, warnings, errors
@@ -35,12 +41,13 @@ void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead
 // "[file:line] function " and a text of one's own. The text ends its line itself.
 #define QM_LOG(unLevel, szFormat, ...) QM_LOG_AS(unLevel, __func__, szFormat __VA_OPT__(, ) __VA_ARGS__)
 
-// The same in the name of another function, for code that many share.
-#define QM_LOG_AS(unLevel, szFunction, szFormat, ...)                                                                  \
+// The same in the name of another function, or from another LogPlace, for code that many share.
+#define QM_LOG_AS(unLevel, szName, ...) QM_LOG_FROM(unLevel, (LogPlace{__FILE_NAME__, __LINE__, szName}), __VA_ARGS__)
+#define QM_LOG_FROM(unLevel, place, szFormat, ...)                                                                     \
     do {                                                                                                               \
         if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
-            WriteDebugLog(unLevel, "", "", "[%s:%d] %s " szFormat, __FILE_NAME__, __LINE__,                            \
-                          szFunction __VA_OPT__(, ) __VA_ARGS__);                                                      \
+            WriteDebugLog(unLevel, "", "", "[%s:%d] %s " szFormat, place.szFile, place.nLine,                          \
+                          place.szFunction __VA_OPT__(, ) __VA_ARGS__);                                                \
     } while (false)
 
 // Without a function, as some lines have it.

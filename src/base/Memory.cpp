@@ -25,10 +25,11 @@ struct AllocFunctions {
 
 // Origins of live blocks, beside NO_ORIGIN.
 constexpr int LIBRARY_HEAP = 0, LARGE_ON_HEAP = 1, FIRST_ALLOCATOR = 2;
-constexpr int PARTIAL_TABLE = -1; // in force instead of an origin: nothing is allocated
-constexpr int MAX_ALLOCATORS = 64;
+constexpr int PARTIAL_TABLE = -1;                        // in force instead of an origin: nothing is allocated
+constexpr int MAX_ALLOCATORS = 0xFFFF - FIRST_ALLOCATOR; // an origin has 16 bits
 
-// Every allocator that a caller has installed, so that a block goes back to the one that made it.
+// Every allocator that a caller has installed, so that a block goes back to the one that made it. Entries
+// that are never used take no memory.
 AllocFunctions aAllocators[MAX_ALLOCATORS];
 std::atomic<int> nAllocators{0};
 std::atomic<int> nOriginInForce{LIBRARY_HEAP};
@@ -97,8 +98,10 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
 {
     const bool bZeroFilled = unFlags & ZERO_FILLED;
     void *const pOld = pBlock;
-    if (pBlock)
-        nOrigin = TakeLiveBlock(pBlock); // nobody else can free it while it moves
+    const std::uint64_t unCall = pBlock ? CallOfLiveBlock(pBlock) : 0;
+    const int nLiveOrigin = pBlock ? TakeLiveBlock(pBlock) : NO_ORIGIN; // nobody else can free it while it moves
+    if (nLiveOrigin != NO_ORIGIN || (pBlock && nOrigin < FIRST_ALLOCATOR))
+        nOrigin = nLiveOrigin; // else it is new, or the host has made it with the allocator in force
     void *pResult = nullptr;
     if (nOrigin == LIBRARY_HEAP || nOrigin == LARGE_ON_HEAP) {
         pResult = AllocateOnHeap(pBlock, unSize, bZeroFilled);
@@ -114,9 +117,11 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
         while (nAllocators.load(std::memory_order_relaxed) > 0 && TakeLiveBlock(pResult) != NO_ORIGIN) {
         }
         AddLiveBlock(pResult, nOrigin);
-    } else if (pOld && nOrigin != NO_ORIGIN) {
-        AddLiveBlock(pOld, nOrigin); // it could not grow and stays as it was
+    } else if (nLiveOrigin != NO_ORIGIN) {
+        AddLiveBlock(pOld, nLiveOrigin); // it could not grow and stays as it was
     }
+    if (unCall != 0)
+        HangLiveBlock(pResult ? pResult : pOld, unCall);
     if (DebugLevel.load(std::memory_order_relaxed) != 0) {
         MemoryUsage_Add(pOld, pResult, unSize, bInternal);
         QM_LOG_AS(LOG_DETAIL, bInternal ? "AllocateMemoryInternal" : "AllocateMemory", "Output pointer=%p\n", pResult);
@@ -147,6 +152,8 @@ int Free(void *pBlock)
 
 template <class Try> void *Retry(std::uint32_t unSize, Try tryOnce)
 {
+    if (unSize == 0)
+        return nullptr;
     const bool bLarge = unSize >= 4121440;
     for (int i = bLarge ? 10 : 50; i > 0; --i) {
         if (void *pBlock = tryOnce())
@@ -157,16 +164,13 @@ template <class Try> void *Retry(std::uint32_t unSize, Try tryOnce)
     return tryOnce();
 }
 
-// Null also for a size that is no block's.
 template <class T> int AllocateTable(std::uint64_t unSize, T **ppTable)
 {
-    if (unSize > UINT32_MAX)
-        return 0;
-    void *pTable = AllocateMemory(nullptr, std::uint32_t(unSize), ZERO_FILLED);
+    void *pTable = unSize <= UINT32_MAX ? AllocateMemory(nullptr, std::uint32_t(unSize), ZERO_FILLED) : nullptr;
     if (!pTable)
-        return 0;
+        return ERR_LOWMEMORY;
     *ppTable = static_cast<T *>(pTable);
-    return 1;
+    return 0;
 }
 } // namespace
 
@@ -193,8 +197,14 @@ int32_t FreeMemory(void *pBlock)
         platform::HeapFree(pBlock);
         return 0;
     }
+    const int nOrigin = nOriginInForce;
     // A block that the caller has given back already may be a call's by now, on another thread.
-    return nOriginInForce == PARTIAL_TABLE || LiveBlockHangs(pBlock) ? 0 : Free(pBlock);
+    if (!pBlock || nOrigin == PARTIAL_TABLE || CallOfLiveBlock(pBlock) != 0)
+        return 0;
+    if (nOrigin < FIRST_ALLOCATOR || OriginOfLiveBlock(pBlock) != NO_ORIGIN)
+        return Free(pBlock);
+    FreeToOrigin(pBlock, nOrigin); // the host has made it itself
+    return 0;
 }
 
 int FreeMemoryInternal(void *pBlock)
@@ -202,13 +212,18 @@ int FreeMemoryInternal(void *pBlock)
     return Free(pBlock);
 }
 
-void ReleaseCallersPage(void *pBlock)
+bool CanResize(const void *pBlock, bool bHostsToo)
 {
-    const int nOrigin = nOriginInForce;
-    if (OriginOfLiveBlock(pBlock) != NO_ORIGIN)
-        FreeMemory(pBlock);
-    else if (pBlock && nOrigin >= FIRST_ALLOCATOR)
-        FreeToOrigin(pBlock, nOrigin);
+    return (bHostsToo && nOriginInForce >= FIRST_ALLOCATOR) || OriginOfLiveBlock(pBlock) != NO_ORIGIN;
+}
+
+bool LiveBlockHolds(const void *pBlock, const void *pByte)
+{
+    const int nOrigin = OriginOfLiveBlock(pBlock);
+    if (nOrigin == NO_ORIGIN)
+        return false;
+    const auto pfnSize = nOrigin < FIRST_ALLOCATOR ? platform::HeapBlockSize : AllocatorOf(nOrigin).pfnBlockSize;
+    return std::uintptr_t(pByte) - std::uintptr_t(pBlock) < pfnSize(const_cast<void *>(pBlock));
 }
 
 int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree, QMReallocateFunction pfnReallocate,
@@ -238,21 +253,17 @@ int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree
     return 1;
 }
 
-std::int32_t MemoryAllocationTest(void *pBuffer, std::uint32_t unCount, std::uint32_t unSize, std::int32_t *plStatus)
+std::int32_t MemoryAllocationTest(const void *pBuffer, std::uint32_t unCount, std::uint32_t unSize,
+                                  std::int32_t *plStatus)
 {
     std::int32_t lResult = 0, lStatus = 0;
     const auto test = [&] {
         const std::uint64_t unBytes = std::uint64_t(unCount) * unSize;
         if (pBuffer && unBytes > 0) {
-            volatile std::uint8_t *pLast = static_cast<std::uint8_t *>(pBuffer) + (unBytes - 1);
             QM_LOG_AS(LOG_API, "MemoryAllocationTest",
                       "In: Testing to read from pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
                       (unsigned long long)unBytes - 1);
-            const std::uint8_t byLast = *pLast;
-            QM_LOG_AS(LOG_API, "MemoryAllocationTest",
-                      "In: Testing to write to pBuffer, pBuffer=%p, at position=%llu\n", pBuffer,
-                      (unsigned long long)unBytes - 1);
-            *pLast = byLast;
+            ReadEveryPage(reinterpret_cast<const void *>(std::uintptr_t(pBuffer) + (unBytes - 1)), 1);
         }
         QM_LOG_AS(LOG_API, "MemoryAllocationTest", "In: Memory allocation testing...\n");
         void *pBlock = AllocateMemoryInternal(nullptr, 4096, 0);
@@ -282,7 +293,7 @@ void *comAllocateRetry(void *pBlock, std::uint32_t unSize)
     return Retry(unSize, [=] { return AllocateMemoryInternal(pBlock, unSize, 0); });
 }
 
-void *comAllocateRetryExt(void *, std::uint32_t unSize)
+void *comAllocateRetryExt(std::uint32_t unSize)
 {
     return Retry(unSize, [=] { return AllocateMemory(nullptr, unSize, 0); });
 }
@@ -290,13 +301,13 @@ void *comAllocateRetryExt(void *, std::uint32_t unSize)
 int AllocateByteRows(std::uint32_t unRows, std::uint32_t unBytesPerRow, std::uint8_t ***pppRows)
 {
     std::uint8_t **ppRows = nullptr;
-    if (!AllocateTable(std::uint64_t(unRows) * (std::uint64_t(unBytesPerRow) + sizeof *ppRows), &ppRows))
-        return 0;
+    if (AllocateTable(std::uint64_t(unRows) * (std::uint64_t(unBytesPerRow) + sizeof *ppRows), &ppRows) != 0)
+        return ERR_LOWMEMORY;
     auto *pFirst = reinterpret_cast<std::uint8_t *>(ppRows + unRows);
     for (std::uint32_t i = 0; i < unRows; ++i)
         ppRows[i] = pFirst + std::size_t(i) * unBytesPerRow;
     *pppRows = ppRows;
-    return 1;
+    return 0;
 }
 
 int AllocateIntArray(std::uint32_t unCount, std::int32_t **ppArray)
@@ -310,33 +321,32 @@ int AllocateByteArray(std::uint32_t unCount, std::uint8_t **ppArray)
 }
 
 int MakeRowPointers(std::uint8_t *pBase, std::uint32_t unBufferLines, std::uint32_t unBytesPerLine,
-                    std::uint8_t ***pppRows, std::uint32_t unRows, std::uint32_t unBytesPerRow, int,
+                    std::uint8_t ***pppRows, std::uint32_t unRows, std::uint32_t unBytesPerRow,
                     std::uint32_t unFirstRow)
 {
     std::uint8_t **ppRows = nullptr;
     if (std::uint64_t(unRows) * unBytesPerRow > std::uint64_t(unBufferLines) * unBytesPerLine ||
-        std::uint64_t(unFirstRow) + unRows > unBufferLines ||
-        !AllocateTable(std::uint64_t(unRows) * sizeof *ppRows, &ppRows))
-        return 0;
+        std::uint64_t(unFirstRow) + unRows > unBufferLines)
+        return ERR_BADVALUE;
+    if (AllocateTable(std::uint64_t(unRows) * sizeof *ppRows, &ppRows) != 0)
+        return ERR_LOWMEMORY;
     for (std::uint32_t i = 0; i < unRows; ++i)
         ppRows[i] = pBase + (std::size_t(unFirstRow) + i) * unBytesPerLine;
     *pppRows = ppRows;
-    return 1;
+    return 0;
 }
 
-int FreeByteRows(std::uint8_t ***pppRows)
+void FreeByteRows(std::uint8_t ***pppRows)
 {
     FreeMemory(*pppRows);
-    return 1;
 }
 
-int FreeIntArray(std::int32_t **ppArray)
+void FreeIntArray(std::int32_t **ppArray)
 {
     FreeMemory(*ppArray);
-    return 1;
 }
 
-int FreeRowPointers(std::uint8_t ***pppRows)
+void FreeRowPointers(std::uint8_t ***pppRows)
 {
-    return FreeByteRows(pppRows);
+    FreeMemory(*pppRows);
 }

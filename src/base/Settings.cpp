@@ -10,6 +10,7 @@
 namespace
 {
 constexpr std::size_t MAX_NAME = 259; // of a settings file
+constexpr std::uint32_t LOG_MODULE_FILE = 0x8000000B, LOG_MATCH = 0x8000000F;
 
 using Section = std::optional<std::string_view>;
 
@@ -85,9 +86,16 @@ std::int32_t Read(const IniFile &ini, const char *szSection, const char *szKey, 
         QM_LOG(LOG_API, "Wrong input argv, Out=%d.\n", ERR_BADVALUE);
         return ERR_BADVALUE;
     }
-    if (szKey)
-        return ReadKey(ini, szSection ? Section(szSection) : std::nullopt, szKey, pValue, pnSize, cType);
-    return !szSection || ini.HasSection(szSection) ? 0 : SS_NOTFOUND;
+    if (szSection && !ini.HasSection(szSection))
+        return SS_NOTFOUND;
+    if (szSection)
+        QM_LOG(LOG_MATCH, "[Section, pStrTag]=%s, nLength=%d\n", szSection, int(std::strlen(szSection)));
+    if (!szKey)
+        return 0;
+    const std::int32_t lOut = ReadKey(ini, szSection ? Section(szSection) : std::nullopt, szKey, pValue, pnSize, cType);
+    if (lOut == 0)
+        QM_LOG(LOG_MATCH, "[Key, pStrTag]=%s, nLength=%d\n", szKey, int(std::strlen(szKey)));
+    return lOut;
 }
 
 std::optional<std::int32_t> FindScannerSetting(const IniFile &ini, std::string_view model, const char *szKey)
@@ -114,6 +122,10 @@ std::int32_t ReadIniFile(const char *szFile, const char *szSection, const char *
 {
     if (!IsFileName(szFile))
         return ERR_BADVALUE;
+    if (!*szFile)
+        QM_LOG(LOG_API, "Warning!! No INI filename! Use default name. Original fileName=%s.\n", szFile);
+    if (!szSection && !szKey)
+        QM_LOG(LOG_DETAIL, "Check INI existed.\n");
     const std::string file = *szFile ? szFile : SETTINGS_FILE;
     LogRequest(file, szSection, szKey, cType);
     const std::shared_ptr<const IniFile> ini = OpenSettingsFile(file);
@@ -131,13 +143,8 @@ std::optional<std::string> ReadIniText(const std::string &file, std::string_view
     return text ? std::optional<std::string>(*text) : std::nullopt;
 }
 
-std::int32_t ReadScannerSettings(int, const char *szModel, const char *szKey, std::uint32_t *punValue,
-                                 std::int32_t *pnSize)
+std::optional<std::int32_t> ReadScannerSettings(const char *szModel, const char *szKey)
 {
-    if (!szKey || !punValue || !pnSize) {
-        QM_LOG(LOG_API, "Wrong input argv, Out=%d.\n", ERR_ILLEGALINPUTBUFFER);
-        return ERR_ILLEGALINPUTBUFFER;
-    }
     const std::string model = ModelText(szModel);
     QM_LOG(LOG_DETAIL, "In: strFileName=%s, strPIDVID=%s, strKeyName=%s, cType=%c\n", SETTINGS_FILE, model.c_str(),
            szKey, 'i');
@@ -147,19 +154,11 @@ std::int32_t ReadScannerSettings(int, const char *szModel, const char *szKey, st
         const std::int32_t lOut = ini ? SS_NOTFOUND : ERR_ENGINE;
         QM_LOG(LOG_DETAIL, "Out: lOut=%d, strPIDVID=%s, strKeyName=%s, cType=%c, nDoGetKey=%d\n", lOut, model.c_str(),
                szKey, 'i', 0);
-        return lOut;
+        return std::nullopt;
     }
-    *punValue = std::uint32_t(*value);
-    *pnSize = sizeof *punValue;
     QM_LOG(LOG_ENGINE, "Out: lOut=%d, strPIDVID=%s, strKeyName=%s, cType=%c, nDoGetKey=%d, nKeyValue=%d\n", 0,
            model.c_str(), szKey, 'i', 1, *value);
-    return 0;
-}
-
-std::int32_t ReadScannerSettings(int nReserved, const char *szModel, const char *szKey, std::int32_t *pnValue,
-                                 std::int32_t *pnSize)
-{
-    return ReadScannerSettings(nReserved, szModel, szKey, reinterpret_cast<std::uint32_t *>(pnValue), pnSize);
+    return value;
 }
 
 std::int32_t ReadRegistryValue(const char *szSubkey, const char *szName, std::uint32_t *punValue)
@@ -187,6 +186,7 @@ std::int32_t GetCurrentPath(std::int32_t nSize, char *szFolder)
     QM_LOG(LOG_DETAIL, "In: dwSize=%d, strPath=%p\n", nSize, static_cast<void *>(szFolder));
     if (!szFolder || nSize < 1)
         return 0;
+    QM_LOG(LOG_MODULE_FILE, "Got module filename: %s\n", platform::LibraryPath().c_str());
     const std::string folder = platform::LibraryFolder();
     const std::size_t nLength = folder.size() < std::size_t(nSize) ? folder.size() : 0;
     szFolder[folder.copy(szFolder, nLength)] = 0;

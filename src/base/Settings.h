@@ -11,12 +11,8 @@
 #include <string_view>
 
 // How modules read their tuning values: szModel's section first, then the section that it names as its "ModelSeries",
-// then [Quillmarch]. szModel is NIDATA.Model or null. Returns 0 when the key was found; otherwise *punValue and
-// *pnSize stay as they are, so callers preset their defaults.
-std::int32_t ReadScannerSettings(int nReserved, const char *szModel, const char *szKey, std::uint32_t *punValue,
-                                 std::int32_t *pnSize);
-std::int32_t ReadScannerSettings(int nReserved, const char *szModel, const char *szKey, std::int32_t *pnValue,
-                                 std::int32_t *pnSize);
+// then [Quillmarch]. szModel is NIDATA.Model, whose final zero may be missing, or null. Values are read as 32 bits.
+std::optional<std::int32_t> ReadScannerSettings(const char *szModel, const char *szKey);
 
 // One value of a settings file; szFile is "Quillmarch.ini" or the name or path of another. Without a section the whole
 // file is searched; without a key the call says whether the section is there, and without both whether the file is.

@@ -15,13 +15,28 @@ constexpr std::size_t MAX_SIZE = 4 << 20; // bytes; no person writes so many set
 
 using Ini = std::shared_ptr<const IniFile>;
 
+using Path = char[4096]; // no string, whose memory would stay when the library is unloaded
+
 struct DefaultFile {
-    std::string folder; // the caller's
-    std::string path;   // where the file was found before
-    Ini copy;
+    Path szFolder = ""; // the caller's
+    Path szPath = "";   // where the file was found before
+    Ini copy = nullptr;
 };
-// Made before everything else, so that it goes last: the library's way out resets it.
-__attribute__((init_priority(101))) DefaultFile defaultFile;
+
+// Never destroyed: a host's own static object may start the library when the library's objects are gone.
+union Undestroyed {
+    DefaultFile file;
+    constexpr Undestroyed() : file() {}
+    ~Undestroyed() {}
+};
+constinit Undestroyed undestroyed;
+constinit DefaultFile &defaultFile = undestroyed.file;
+
+// One that is too long names no file.
+void StorePath(Path &szPath, std::string_view path)
+{
+    szPath[path.size() < sizeof szPath ? path.copy(szPath, path.size()) : 0] = 0;
+}
 
 Ini Open(const std::string &path)
 {
@@ -38,20 +53,22 @@ Ini FindDefault()
 {
     Ini ini;
     std::string path;
-    if (!defaultFile.folder.empty())
-        ini = Open(path = platform::JoinPath(defaultFile.folder, SETTINGS_FILE));
-    if (!ini && !defaultFile.path.empty()) {
-        ini = Open(path = defaultFile.path);
+    if (*defaultFile.szFolder)
+        ini = Open(path = platform::JoinPath(defaultFile.szFolder, SETTINGS_FILE));
+    if (!ini && *defaultFile.szPath) {
+        ini = Open(path = defaultFile.szPath);
         if (!ini)
-            defaultFile.path.clear();
+            *defaultFile.szPath = 0;
     }
     if (!ini)
         ini = Open(path = platform::JoinPath(platform::LibraryFolder(), SETTINGS_FILE));
     if (!ini)
         ini = Open(path = SETTINGS_FILE);
     std::error_code ignored;
-    if (ini && defaultFile.path.empty())
-        defaultFile.path = std::filesystem::absolute(path, ignored);
+    if (ini && !*defaultFile.szPath) {
+        StorePath(defaultFile.szPath, std::filesystem::absolute(path, ignored).native());
+        QM_LOG(LOG_DETAIL, "Open %s file succeed! File=%s\n", SETTINGS_FILE, defaultFile.szPath);
+    }
     return ini;
 }
 
@@ -64,6 +81,8 @@ Ini OpenDefault()
     if (ini && !ini->IsEmpty()) { // an empty one may be about to be written
         defaultFile.copy = ini;
         QM_LOG(LOG_DETAIL, "Load INI file into memory succeed!\n");
+    } else if (ini) {
+        QM_LOG(LOG_DETAIL, "Warning!!Allocate buffer failed! Load Ini into memory failed!\n");
     }
     return ini;
 }
@@ -91,12 +110,12 @@ void ResetIniCache()
 void SetQuillmarchINIPath(const char *szFolder)
 {
     const std::string_view NAME = SETTINGS_FILE;
-    std::string folder = szFolder ? szFolder : "";
+    std::string_view folder = szFolder ? szFolder : "";
     // A path to the file itself names its folder.
     if (folder.size() > NAME.size() && platform::CompareNoCase(folder.substr(folder.size() - NAME.size()), NAME) == 0)
-        folder.resize(folder.size() - NAME.size());
+        folder.remove_suffix(NAME.size());
     const platform::Hold lock(platform::LOCK_SETTINGS);
-    defaultFile.folder = std::move(folder);
+    StorePath(defaultFile.szFolder, folder);
 }
 
 void SetAndroidAssetManager() {}

@@ -1,5 +1,7 @@
 #include "bilevel/CountLevels.h"
 
+#include "platform/Vectors.h"
+
 #include <numeric>
 
 namespace
@@ -8,8 +10,7 @@ constexpr int LANES = 64;        // counters side by side, each a byte
 constexpr int RUN = LANES * 255; // until one of them could be full
 } // namespace
 
-[[gnu::target_clones("arch=x86-64-v4", "avx2", "default")]] std::int64_t
-CountUpTo(const std::uint8_t *pLevels, std::int64_t llCount, std::uint8_t byLevel)
+VECTOR_FORMS std::int64_t CountUpTo(const std::uint8_t *pLevels, std::int64_t llCount, std::uint8_t byLevel)
 {
     std::int64_t llFound = 0;
     for (; llCount >= RUN; llCount -= RUN) {

@@ -3,6 +3,8 @@
 // pixels they have done; the plain loops do the rest.
 #include "bilevel/GrayRows.h"
 
+#include "platform/Vectors.h"
+
 #include <immintrin.h>
 
 namespace
@@ -83,7 +85,7 @@ template <int PIXEL_BYTES>
 
 template <int PIXEL_BYTES> void LuminanceRow(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels)
 {
-    int i = __builtin_cpu_supports("avx2") ? LuminanceBy32<PIXEL_BYTES>(pDst, pSrc, nPixels) : 0;
+    int i = HAS_VECTORS("avx2") ? LuminanceBy32<PIXEL_BYTES>(pDst, pSrc, nPixels) : 0;
     for (; i < nPixels; ++i) {
         const std::uint8_t *p = pSrc + i * PIXEL_BYTES;
         pDst[i] = std::uint8_t((3 * p[0] + 6 * p[1] + p[2]) / 10);
@@ -95,9 +97,9 @@ template void LuminanceRow<4>(std::uint8_t *, const std::uint8_t *, int);
 
 void MapLevels(std::uint8_t *pDst, const std::uint8_t *pSrc, int nCount, const std::uint8_t *pTable)
 {
-    int i = __builtin_cpu_supports("avx512vbmi") ? MapBy64(pDst, pSrc, nCount, pTable)
-            : __builtin_cpu_supports("avx2")     ? MapBy32(pDst, pSrc, nCount, pTable)
-                                                 : 0;
+    int i = HAS_VECTORS("avx512vbmi") ? MapBy64(pDst, pSrc, nCount, pTable)
+            : HAS_VECTORS("avx2")     ? MapBy32(pDst, pSrc, nCount, pTable)
+                                      : 0;
     for (; i < nCount; ++i)
         pDst[i] = pTable[pSrc[i]];
 }

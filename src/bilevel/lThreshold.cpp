@@ -1,16 +1,19 @@
-// The first method. The thumbnail of the page, one pixel for each block, shows where its edges are; only there does a
-// block look for a threshold of its own.
+// The threshold by blocks. The thumbnail of the page, one pixel for each block, shows where its edges are; only there
+// does a block look for a threshold of its own.
 #include "bilevel/lThreshold.h"
 
 #include "base/Buffer.h"
-#include "base/DebugImage.h"
+#include "base/Guard.h"
 #include "base/Log.h"
 #include "base/ProductData.h"
-#include "bilevel/BlockThreshold.h"
-#include "bilevel/EdgeMap.h"
-#include "bilevel/PaperArea.h"
-#include "bilevel/SecondMethod.h"
-#include "bilevel/Thumbnail.h"
+#include "bilevel/blocks/BlockThreshold.h"
+#include "bilevel/blocks/EdgeMap.h"
+#include "bilevel/blocks/PaperArea.h"
+#include "bilevel/blocks/Thumbnail.h"
+#include "bilevel/g4/G4Tiff.h"
+#include "bilevel/regions/RegionThreshold.h"
+#include "image/DebugImage.h"
+#include "image/Record.h"
 
 #include <algorithm>
 #include <functional>
@@ -65,15 +68,17 @@ std::int32_t PackPage(std::uint8_t *pDst, const std::uint8_t *pSrc, const NIDATA
     const bool bOwnPlane = !IsGrayPlane(ni, byMean, byConvert) || Overlap(pDst, pSrc, ni);
     if (bOwnPlane)
         gray = MakeRows<std::uint8_t>(ni.InImage.Line, ni.InImage.Pixel);
-    if (!thumbnail || !edges || (bOwnPlane && !gray))
+    if (!thumbnail || !edges || (bOwnPlane && !gray)) {
+        QM_LOG_AT(LOG_PLAIN, "%s allocate fail!\n", bOwnPlane && !gray ? "pImage" : "pThumbnail");
         return ERR_LOWMEMORY;
+    }
 
     std::uint8_t byBlackPoint = byMean;
     resolution.pfnConvert(gray.get(), pSrc, thumbnail.get(), &ni, &byBlackPoint, byConvert);
     const int nLevel = std::min(byBlackPoint < byMean ? (byMean + byBlackPoint) / 2 : byMean, 128);
     std::uint8_t *pEdgeMap = edges.get() + EDGE_PADDING;
     const int nEdgeParam = MarkEdges(pEdgeMap, thumbnail.get(), nColumns, nRows, ni.OutImage.BW.Sensitivity);
-    QM_LOG(LOG_PLAIN, "mean=%d, convertgamma=%d, level=%d, edge parameter=%d\n", byMean, byConvert, nLevel, nEdgeParam);
+    QM_LOG(LOG_PLAIN, "level=%d, edge parameter=%d\n", nLevel, nEdgeParam);
     return resolution.pfnThreshold(thumbnail.get(), pEdgeMap, bOwnPlane ? gray.get() : pSrc, pDst, &ni, nLevel,
                                    nEdgeParam);
 }
@@ -89,6 +94,10 @@ std::int32_t ThresholdPage(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA 
     std::uint8_t byMean = 0, byConvert = 0;
     const std::int32_t nResult =
         GetMean(context, pSrc, int(pNi->InImage.Pixel), int(pNi->InImage.Line), &byMean, &byConvert, pNi);
+    QM_LOG_AT(LOG_PLAIN, "ret=%d\n", nResult);
+    QM_LOG_AT(LOG_PLAIN, "mean=%d\n", byMean);
+    QM_LOG_AT(LOG_PLAIN, "meandata=%d\n", byMean);
+    QM_LOG_AT(LOG_PLAIN, "convertgamma=%d\n", byConvert);
     if (nResult != 0 || !(pNi->OutImage.OutMode & BWIMAGE))
         return nResult;
     return PackPage(pDst, pSrc, *pNi, byMean, byConvert ? ProductData().byConvertGamma : 0);
@@ -101,38 +110,60 @@ void WriteSize(NIDATA *pNi)
     pNi->OutImage.ImageHeight = pNi->InImage.Line;
 }
 
-void SaveSource(const std::uint8_t *pSrc, const NIINIMAGE &in)
+Outcome ThresholdByBlocks(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &ni)
 {
-    SaveDebugImage(0, pSrc, int(in.Pixel), int(in.Line), int(in.BytesPerLine), in.ScanMode, in.XRes, in.YRes,
-                   "dynamic_in.tif");
-    QM_LOG(LOG_PLAIN, "ScanMode=%d, BitsPerPixel=%d, BytesPerLine=%d, ImageWidth=%d, ImageHeight=%d, Background=%d\n",
-           in.ScanMode, in.BitsPerPixel, int(in.BytesPerLine), int(in.Pixel), int(in.Line), in.BackgroundColor);
+    const NIINIMAGE &in = ni.InImage;
+    if (in.Channels >= 4)
+        return {ERR_NOTSUPPORT, SS_BITSUNSUPPORTED};
+    SaveDebugImage(0, LinesAsGiven(pSrc, WithoutOffset(ni)), ResolutionOf(ni), "dynamic_in.tif");
+    QM_LOG_AS(LOG_PLAIN, "DoScanEye",
+              "ScanMode=%d, BitsPerPixel=%d, BytesPerLine=%d, ImageWidth=%d, ImageHeight=%d, Background=%d\n",
+              in.ScanMode, in.BitsPerPixel, int(in.BytesPerLine), int(in.Pixel), int(in.Line), in.BackgroundColor);
+    FillDefaults(&ni);
+    const std::int32_t nResult = ThresholdPage(pDst, pSrc, &ni);
+    if (nResult == ERR_LOWMEMORY || nResult == ERR_NOTSUPPORT)
+        return {nResult, nResult == ERR_LOWMEMORY ? SS_LOWMEMORY : SS_BITSUNSUPPORTED};
+    WriteSize(&ni);
+    if (nResult != 0)
+        return {0, SS_CONVERSIONFAILED};
+    if (ni.OutImage.OutMode & BWIMAGE)
+        SaveDebugImage(0, PackedView(pDst, int(ni.OutImage.ImageWidth), int(in.Line), Format::BW), ResolutionOf(ni),
+                       "dynamic_bw.tif");
+    return SUCCESS;
+}
+
+// A buffer that is shorter than the record says shows here, before any work has begun.
+void TouchPages(const std::uint8_t *pSrc, std::uint8_t *pDst, const NIDATA &ni)
+{
+    ReadEveryPage(pSrc, BytesUpToRegionEnd(WithoutOffset(ni)));
+    const std::uint64_t unRow = ni.OutImage.BW.BytesPerLine ? ni.OutImage.BW.BytesPerLine : ni.InImage.Pixel / 8;
+    if (ni.OutImage.OutMode & BWIMAGE)
+        WriteEveryPage(pDst, unRow * ni.InImage.Line);
 }
 } // namespace
 
-std::int32_t DoScanEye(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA *pNi, std::uint32_t, std::int32_t *pStatus,
-                       std::int64_t)
+Outcome DoScanEye(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &ni)
 {
-    if (pNi->OutImage.BW.Mode == BWMODE_DYNAMIC2)
-        return DoScanEye2(pDst, pSrc, pNi, pNi->InImage.Line, pStatus, 0);
+    if (ni.OutImage.BW.Mode == BWMODE_DYNAMIC2)
+        return DoScanEye2(pDst, pSrc, ni);
+    QM_LOG(LOG_PLAIN, "In\n");
+    const Outcome outcome = ThresholdByBlocks(pDst, pSrc, ni);
+    QM_LOG(LOG_PLAIN, "out: %d, status: %d\n\n", outcome.lResult, outcome.lStatus);
+    return outcome;
+}
 
-    LogScope scope(LOG_PLAIN, LOG_HERE);
-    if (pNi->InImage.Channels >= 4) {
-        *pStatus = SS_BITSUNSUPPORTED;
-        return scope.Out("Msg", ERR_NOTSUPPORT);
-    }
-    SaveSource(pSrc, pNi->InImage);
-    FillDefaults(pNi);
-    const std::int32_t nResult = ThresholdPage(pDst, pSrc, pNi);
-    if (nResult == ERR_LOWMEMORY || nResult == ERR_NOTSUPPORT) {
-        *pStatus = nResult == ERR_LOWMEMORY ? SS_LOWMEMORY : SS_BITSUNSUPPORTED;
-        return scope.Out("Msg", nResult);
-    }
-    if (nResult != 0)
-        *pStatus = SS_CONVERSIONFAILED;
-    WriteSize(pNi);
-    if (pNi->OutImage.OutMode & BWIMAGE)
-        SaveDebugImage(0, pDst, int(pNi->OutImage.ImageWidth), int(pNi->OutImage.ImageHeight),
-                       pNi->OutImage.BW.BytesPerLine, BWIMAGE, pNi->InImage.XRes, pNi->InImage.YRes, "dynamic_bw.tif");
-    return scope.Out("Msg", 0);
+Outcome INT_lThreshold(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA &ni)
+{
+    if (ScanModeOf(ni) < GRAYIMAGE)
+        return {ERR_BADVALUE, SS_BADSCANMODE};
+    if (!(ScanModeOf(ni) & (GRAYIMAGE | COLORIMAGE | COLORIMAGE_RGBX | COLORIMAGE_XRGB)))
+        return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+    if (!pDes || !*pDes)
+        return NO_BUFFER;
+    TouchPages(pSrc, *pDes, ni);
+    Outcome outcome = DoScanEye(*pDes, pSrc, ni);
+    if (outcome == SUCCESS && (ni.OutImage.OutMode & BWIMAGE) && AsksForG4(ni))
+        outcome.lResult = SaveResultAsG4(ni, pDes);
+    QM_LOG(LOG_API, "Out=%d\n", outcome.lResult);
+    return outcome;
 }

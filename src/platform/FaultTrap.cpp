@@ -1,5 +1,5 @@
 // Faults arrive as signals. The handler notes what happened and jumps back to the frame of the stretch; nothing else
-// is safe to do there. A fault outside any stretch is the host's, and goes to the handler that the host had.
+// is safe to do there. A fault outside any stretch is the host's, whose handler is put back for it.
 #include "platform/FaultTrap.h"
 
 #include "platform/Locks.h"
@@ -7,10 +7,11 @@
 #include <csetjmp>
 #include <csignal>
 #include <cstdlib>
-#include <ctime>
-#include <cxxabi.h>
+#include <iterator>
 #include <new>
+#include <pthread.h>
 #include <ucontext.h>
+#include <utility>
 
 namespace platform
 {
@@ -25,11 +26,8 @@ struct Frame {
 // Set in one function and read in a signal handler, hence volatile. Initial-exec, so that reading it never allocates.
 thread_local Frame *volatile tpFrame __attribute__((tls_model("initial-exec"))) = nullptr;
 
-// Its address marks the context of a signal that the host has been shown already. The system writes the context anew
-// with every signal, so a host that jumps out of its handler leaves nothing behind.
-ucontext_t passedOn;
-
-thread_local bool tbOpen __attribute__((tls_model("initial-exec"))) = false; // faults reach the handler
+thread_local bool tbInCall __attribute__((tls_model("initial-exec"))) = false;
+thread_local bool tbMissedOnce __attribute__((tls_model("initial-exec"))) = false; // see LeaveToHost
 
 struct Trap {
     int nSignal;
@@ -38,26 +36,24 @@ struct Trap {
 
 Trap aTraps[] = {{SIGSEGV, {}}, {SIGBUS, {}}, {SIGFPE, {}}};
 int nTrapHolders = 0;
-std::int64_t llCheckedAt = 0; // when the handlers were last seen in place, in milliseconds
 
 void OnFault(int nSignal, siginfo_t *pInfo, void *pContext);
 
-std::int64_t CoarseMilliseconds()
-{
-    timespec now;
-    clock_gettime(CLOCK_MONOTONIC_COARSE, &now);
-    return std::int64_t(now.tv_sec) * 1000 + now.tv_nsec / 1000000;
-}
+constexpr unsigned ALL_TRAPS = (1u << std::size(aTraps)) - 1;
 
-// Many hosts block all signals on their worker threads, and the system then ends the process at a fault. Faults stay
-// unblocked: nobody can wait for them.
-void OpenThread()
+// Blocks or unblocks the faults that have their bit set, and gives the bits of those that were blocked before.
+unsigned MaskFaults(int nHow, unsigned unTraps)
 {
-    sigset_t faults;
+    sigset_t faults, before;
     sigemptyset(&faults);
-    for (const Trap &trap : aTraps)
-        sigaddset(&faults, trap.nSignal);
-    tbOpen = pthread_sigmask(SIG_UNBLOCK, &faults, nullptr) == 0;
+    for (std::size_t i = 0; i < std::size(aTraps); ++i)
+        if (unTraps >> i & 1)
+            sigaddset(&faults, aTraps[i].nSignal);
+    pthread_sigmask(nHow, &faults, &before);
+    unsigned unBlocked = 0;
+    for (std::size_t i = 0; i < std::size(aTraps); ++i)
+        unBlocked |= unsigned(sigismember(&before, aTraps[i].nSignal) == 1) << i;
+    return unBlocked;
 }
 
 bool IsOurs(const struct sigaction &action)
@@ -77,18 +73,31 @@ void PutTrapsIn()
         if (!IsOurs(before))
             trap.host = before;
     }
-    llCheckedAt = CoarseMilliseconds();
+}
+
+// False when the host has put in a handler of its own meanwhile, which stays.
+bool TakeOut(const Trap &trap)
+{
+    struct sigaction now;
+    sigaction(trap.nSignal, nullptr, &now);
+    return IsOurs(now) && sigaction(trap.nSignal, &trap.host, nullptr) == 0;
 }
 
 void TakeTrapsOut()
 {
-    for (const Trap &trap : aTraps) {
-        struct sigaction now;
-        sigaction(trap.nSignal, nullptr, &now);
-        if (IsOurs(now)) // else the host has put in its own meanwhile
-            sigaction(trap.nSignal, &trap.host, nullptr);
-    }
+    for (const Trap &trap : aTraps)
+        TakeOut(trap);
 }
+
+// The calls of other threads do not go on in the child.
+void CountAnewInChild()
+{
+    const bool bWereIn = std::exchange(nTrapHolders, tbInCall) > 0;
+    if (bWereIn && !tbInCall)
+        TakeTrapsOut();
+}
+
+const bool bForksWatched = pthread_atfork(nullptr, nullptr, CountAnewInChild) == 0;
 
 // By a process or a thread, and not by the processor.
 bool IsSent(const siginfo_t &info)
@@ -96,34 +105,29 @@ bool IsSent(const siginfo_t &info)
     return info.si_code <= 0;
 }
 
-void UseHostHandler(int nSignal, siginfo_t *pInfo, void *pContext)
+// With the host's handler back the fault comes again, and reaches it with the flags and the mask that the host meant.
+// Where ours is not in place, the last call has ended this very moment, or a handler of the host hands on to ours what
+// it does not want. That would go on for ever, so the second time is the end.
+void LeaveToHost(int nSignal, const siginfo_t &info)
 {
-    auto &context = *static_cast<ucontext_t *>(pContext);
-    struct sigaction host = {};
-    for (const Trap &trap : aTraps)
-        if (trap.nSignal == nSignal)
-            host = trap.host;
-    const bool bHasHandler = (host.sa_flags & SA_SIGINFO) || (host.sa_handler != SIG_DFL && host.sa_handler != SIG_IGN);
-    if (host.sa_handler == SIG_IGN && IsSent(*pInfo))
-        return;
-    // A host handler that hands on what it does not want may hand it on to us.
-    if (!bHasHandler || context.uc_link == &passedOn) {
-        std::signal(nSignal, SIG_DFL);
-        std::raise(nSignal);
-        return;
+    for (const Trap &trap : aTraps) {
+        if (trap.nSignal != nSignal)
+            continue;
+        if (trap.host.sa_handler == SIG_IGN && IsSent(info))
+            return;
+        const bool bMissed = !TakeOut(trap);
+        if (std::exchange(tbMissedOnce, bMissed) && bMissed)
+            std::signal(nSignal, SIG_DFL);
     }
-    context.uc_link = &passedOn;
-    if (host.sa_flags & SA_SIGINFO)
-        host.sa_sigaction(nSignal, pInfo, pContext);
-    else
-        host.sa_handler(nSignal);
+    if (IsSent(info))
+        std::raise(nSignal);
 }
 
 void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
 {
     Frame *pFrame = tpFrame;
     if (!pFrame || IsSent(*pInfo)) {
-        UseHostHandler(nSignal, pInfo, pContext);
+        LeaveToHost(nSignal, *pInfo);
         return;
     }
     Fault &fault = pFrame->fault;
@@ -142,40 +146,55 @@ void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
 }
 } // namespace
 
-// A host may put in handlers of its own at any time, and the next page would be without a trap. Looking costs a system
-// call, so it is done at most every ten milliseconds.
-void HoldTraps()
+NoCancel::NoCancel()
 {
-    const Hold lock(LOCK_TRAPS);
-    if (nTrapHolders++ == 0 || CoarseMilliseconds() - llCheckedAt >= 10)
-        PutTrapsIn();
+    pthread_setcancelstate(PTHREAD_CANCEL_DISABLE, &m_nStateBefore);
 }
 
-void ReleaseTraps()
+NoCancel::~NoCancel()
 {
+    pthread_setcancelstate(m_nStateBefore, nullptr);
+}
+
+TrappedCall::TrappedCall() : m_bOutermost(!tbInCall)
+{
+    if (!m_bOutermost)
+        return;
+    // Many hosts block all signals on their worker threads, and the system then ends the process at a fault.
+    m_unBlocked = MaskFaults(SIG_UNBLOCK, ALL_TRAPS);
     const Hold lock(LOCK_TRAPS);
+    tbInCall = true;
+    ++nTrapHolders;
+    PutTrapsIn(); // also beside other calls: the host may have put in its own since they began
+}
+
+TrappedCall::~TrappedCall()
+{
+    if (!m_bOutermost)
+        return;
+    if (m_unBlocked)
+        MaskFaults(SIG_BLOCK, m_unBlocked);
+    const Hold lock(LOCK_TRAPS);
+    tbInCall = false;
     if (--nTrapHolders == 0)
         TakeTrapsOut();
+}
+
+void ShareTrapsOfCallers()
+{
+    tbInCall = true;
 }
 
 // Not inlined: the compiler must not mix its caller's locals into a frame that is jumped back to.
 __attribute__((noinline)) Fault RunTrapped(void (*pfnBody)(const void *), const void *pContext)
 {
+    const TrappedCall call;
     Frame frame;
     frame.pOuter = tpFrame;
-    if (!tbOpen)
-        OpenThread();
-    if (!frame.pOuter)
-        HoldTraps();
     if (sigsetjmp(frame.jump, 0) == 0) {
         tpFrame = &frame;
         try {
             pfnBody(pContext);
-        } catch (const abi::__forced_unwind &) { // the thread is being cancelled
-            tpFrame = frame.pOuter;
-            if (!frame.pOuter)
-                ReleaseTraps();
-            throw;
         } catch (const std::bad_alloc &) {
             frame.fault.unCode = FAULT_OUT_OF_MEMORY;
         } catch (...) {
@@ -183,8 +202,6 @@ __attribute__((noinline)) Fault RunTrapped(void (*pfnBody)(const void *), const 
         }
         tpFrame = frame.pOuter;
     }
-    if (!frame.pOuter)
-        ReleaseTraps();
     return frame.fault;
 }
 

@@ -35,8 +35,33 @@ template <class Body> Fault RunTrapped(Body body)
 // the process ends, as it would have.
 [[noreturn]] void PassOnFault(const Fault &fault);
 
-// Putting signal handlers in and out costs system calls. Whoever expects many stretches holds the traps from the first
-// to the last; the host's own handlers stand again when nobody holds them and no stretch runs.
-void HoldTraps();
-void ReleaseTraps();
+// A thread that is cancelled half-way would leave a page, a lock or a file behind: it is cancelled afterwards.
+class NoCancel
+{
+  public:
+    NoCancel();
+    NoCancel(const NoCancel &) = delete;
+    NoCancel &operator=(const NoCancel &) = delete;
+    ~NoCancel();
+
+  private:
+    int m_nStateBefore = 0;
+};
+
+// Round all that the library does for one call of the host. While any thread has one, the library's signal handlers
+// stand in place of the host's, and only then. A stretch outside such a call has one of its own.
+class TrappedCall
+{
+  public:
+    TrappedCall();
+    ~TrappedCall();
+
+  private:
+    const NoCancel m_noCancel;
+    const bool m_bOutermost;
+    unsigned m_unBlocked = 0; // a bit for each kind of fault that the thread had blocked
+};
+
+// For a thread of our own that only ever works on the calls of others, whose traps are in place.
+void ShareTrapsOfCallers();
 } // namespace platform

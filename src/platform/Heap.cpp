@@ -12,7 +12,7 @@ namespace
 #ifdef __SANITIZE_ADDRESS__
 constexpr std::size_t MOST_KEPT = 0; // the sanitizer is to see each block end
 #else
-constexpr std::size_t MOST_KEPT = 64 << 20;
+constexpr std::size_t MOST_KEPT = 128 << 20;
 #endif
 
 // Only its own thread puts blocks in. They are taken out with an exchange, since DropKeptBlocks may come from another.

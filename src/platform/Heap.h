@@ -8,7 +8,7 @@ namespace platform
 {
 // Blocks from this size on are kept for the next page, which needs them in the same sizes: the system would take them
 // back and hand them out anew one memory page at a time, which costs more than most pages take to process. Each of a
-// few threads keeps its own, 64 MB at most.
+// few threads keeps its own, 128 MB at most.
 constexpr std::size_t LARGE_BLOCK = 128 << 10;
 
 void *LargeAllocate(std::size_t nSize, bool bZeroFilled);

@@ -7,6 +7,11 @@ namespace platform
 // A thread that holds one takes only later ones.
 enum Lock {
     LOCK_LIFETIME,
+    LOCK_CROP,         // the crop engine is busy
+    LOCK_MULTI_STREAM, // the pages that wait to be fetched
+    LOCK_MAGNIFICATION,
+    LOCK_ORIENTATION, // outside engines take one page at a time
+    LOCK_DOCUMENT_TYPE,
     LOCK_SETTINGS,
     LOCK_PRODUCT_DATA,
     LOCK_ALLOCATORS,

@@ -1,8 +1,13 @@
 #include "platform/Paths.h"
 
+#include "platform/FaultTrap.h"
+
 #include <algorithm>
 #include <cctype>
+#include <cerrno>
 #include <climits>
+#include <csignal>
+#include <cstdio>
 #include <cstdlib>
 #include <dlfcn.h>
 #include <fcntl.h>
@@ -21,15 +26,58 @@ std::string ReadLink(const char *szLink)
     return nLength > 0 ? std::string(szTarget, std::size_t(nLength)) : std::string();
 }
 
-constexpr int APPENDING = O_WRONLY | O_CREAT | O_APPEND | O_CLOEXEC;
+// Nothing waits for a reader: a pipe cannot be opened like this, or is found out at once.
+constexpr int WRITING = O_WRONLY | O_CREAT | O_CLOEXEC | O_NONBLOCK | O_NOCTTY;
 
-bool WriteAndClose(int nFile, const std::string &text)
+class OpenedFile
 {
-    const ssize_t nWritten = write(nFile, text.data(), text.size());
-    close(nFile);
-    return nWritten == ssize_t(text.size());
-}
+  public:
+    OpenedFile(const std::string &path, int nFlags, mode_t mode = 0666)
+        : nFile(open(NativePath(path).c_str(), nFlags, mode))
+    {
+    }
+    OpenedFile(const OpenedFile &) = delete;
+    ~OpenedFile()
+    {
+        if (nFile >= 0)
+            close(nFile);
+    }
+    bool IsOrdinary() { return fstat(nFile, &info) == 0 && S_ISREG(info.st_mode); }
+
+    const NoCancel noCancel;
+    const int nFile;
+    struct stat info = {};
+};
 } // namespace
+
+// The system answers a write beyond the size limit, or into a pipe without a reader, with a signal that ends the
+// process. It is blocked meanwhile, and taken away unless it was waiting for the host before.
+bool WriteQuietly(int nFile, std::string_view bytes)
+{
+    sigset_t signals, before, waiting;
+    sigemptyset(&signals);
+    sigaddset(&signals, SIGXFSZ);
+    sigaddset(&signals, SIGPIPE);
+    pthread_sigmask(SIG_BLOCK, &signals, &before);
+    sigpending(&waiting);
+    int nError = 0;
+    while (!bytes.empty() && nError == 0) {
+        const ssize_t nWritten = write(nFile, bytes.data(), bytes.size());
+        if (nWritten > 0)
+            bytes.remove_prefix(std::size_t(nWritten));
+        else if (nWritten == 0 || errno != EINTR)
+            nError = nWritten == 0 ? EIO : errno;
+    }
+    const int nSignal = nError == EFBIG ? SIGXFSZ : nError == EPIPE ? SIGPIPE : 0;
+    if (nSignal != 0 && !sigismember(&waiting, nSignal)) {
+        const timespec now = {};
+        sigemptyset(&signals);
+        sigaddset(&signals, nSignal);
+        sigtimedwait(&signals, nullptr, &now);
+    }
+    pthread_sigmask(SIG_SETMASK, &before, nullptr);
+    return nError == 0;
+}
 
 std::string NativePath(const std::string &path)
 {
@@ -60,14 +108,13 @@ std::string PathFromWide(const wchar_t *szPath)
 
 std::string LibraryPath()
 {
-    static const std::string PATH = [] {
+    static char szPath[PATH_MAX]; // no string: a host may call when the library's objects have been destroyed
+    static const bool bFound = [] {
         Dl_info info;
-        char szFull[PATH_MAX];
-        if (dladdr(reinterpret_cast<void *>(&LibraryPath), &info) && info.dli_fname && realpath(info.dli_fname, szFull))
-            return std::string(szFull);
-        return HostProgramPath(); // linked into a program, whose name need not be a path
+        return dladdr(reinterpret_cast<void *>(&LibraryPath), &info) && info.dli_fname &&
+               realpath(info.dli_fname, szPath);
     }();
-    return PATH;
+    return bFound ? szPath : HostProgramPath(); // linked into a program, whose name need not be a path
 }
 
 std::string LibraryFolder()
@@ -85,6 +132,24 @@ std::string TemporaryFolder()
 {
     const char *szFolder = std::getenv("TMPDIR");
     return JoinPath(szFolder && *szFolder ? szFolder : "/tmp", "");
+}
+
+std::string PrivateFolder()
+{
+    std::string path = TemporaryFolder() + "quillmarch-" + std::to_string(geteuid());
+    mkdir(path.c_str(), 0700);
+    struct stat info;
+    if (lstat(path.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077)) {
+        path += "-XXXXXX"; // somebody else has taken the name
+        if (!mkdtemp(path.data()))
+            return {};
+    }
+    return path + '/';
+}
+
+bool CanWriteInFolder(const std::string &folder)
+{
+    return faccessat(AT_FDCWD, NativePath(folder).c_str(), W_OK | X_OK, AT_EACCESS) == 0;
 }
 
 bool CreateFolder(const std::string &folder)
@@ -107,17 +172,17 @@ bool EmptyFile(const std::string &path)
     return truncate(NativePath(path).c_str(), 0) == 0;
 }
 
+bool DeleteFile(const std::string &path)
+{
+    return unlink(NativePath(path).c_str()) == 0;
+}
+
 std::optional<std::string> ReadFile(const std::string &path, std::size_t nMost)
 {
-    struct OpenedFile {
-        const int nFile;
-        ~OpenedFile() { close(nFile); }
-    };
-    const OpenedFile opened{open(NativePath(path).c_str(), O_RDONLY | O_CLOEXEC | O_NONBLOCK)};
-    struct stat info;
-    if (fstat(opened.nFile, &info) != 0 || !S_ISREG(info.st_mode))
+    OpenedFile opened(path, O_RDONLY | O_CLOEXEC | O_NONBLOCK | O_NOCTTY);
+    if (!opened.IsOrdinary())
         return std::nullopt;
-    std::string content(std::min(nMost, std::size_t(info.st_size)), '\0');
+    std::string content(std::min(nMost, std::size_t(opened.info.st_size)), '\0');
     std::size_t nRead = 0;
     while (nRead < content.size()) {
         const ssize_t nPart = read(opened.nFile, content.data() + nRead, content.size() - nRead);
@@ -129,27 +194,27 @@ std::optional<std::string> ReadFile(const std::string &path, std::size_t nMost)
     return content;
 }
 
-bool AppendToFile(const std::string &path, const std::string &text)
+bool AppendToFile(const std::string &path, std::string_view text)
 {
-    const int nFile = open(NativePath(path).c_str(), APPENDING, 0666);
-    return nFile >= 0 && WriteAndClose(nFile, text);
+    OpenedFile opened(path, WRITING | O_APPEND);
+    return opened.IsOrdinary() && WriteQuietly(opened.nFile, text);
 }
 
-bool AppendToPrivateFile(const std::string &path, const std::string &text)
+bool AppendToPrivateFile(const std::string &path, std::string_view text)
 {
-    const int nFile = open(NativePath(path).c_str(), APPENDING | O_NOFOLLOW | O_NONBLOCK, 0600);
-    struct stat info;
-    if (nFile < 0)
-        return false;
-    if (fstat(nFile, &info) != 0 || !S_ISREG(info.st_mode) || info.st_uid != geteuid() || info.st_nlink != 1) {
-        close(nFile);
-        return false;
-    }
-    return WriteAndClose(nFile, text);
+    OpenedFile opened(path, WRITING | O_APPEND | O_NOFOLLOW, 0600);
+    return opened.IsOrdinary() && opened.info.st_uid == geteuid() && opened.info.st_nlink == 1 &&
+           WriteQuietly(opened.nFile, text);
 }
 
-std::FILE *OpenFile(const std::string &path, const char *szMode)
+bool WriteFile(const std::string &path, std::string_view head, std::string_view rest)
 {
-    return std::fopen(NativePath(path).c_str(), (std::string(szMode) + "e").c_str());
+    OpenedFile opened(path, WRITING | O_TRUNC);
+    return opened.IsOrdinary() && WriteQuietly(opened.nFile, head) && WriteQuietly(opened.nFile, rest);
+}
+
+bool RenameFile(const std::string &path, const std::string &newPath)
+{
+    return std::rename(NativePath(path).c_str(), NativePath(newPath).c_str()) == 0;
 }
 } // namespace platform

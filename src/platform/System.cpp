@@ -1,9 +1,10 @@
 #include "platform/System.h"
 
+#include "platform/FaultTrap.h"
 #include "platform/Paths.h"
 
-#include <cstring>
 #include <link.h>
+#include <new>
 #include <poll.h>
 #include <sys/utsname.h>
 #include <unistd.h>
@@ -13,7 +14,7 @@ namespace platform
 namespace
 {
 int AddModule(dl_phdr_info *pInfo, std::size_t, void *pModules)
-{
+try {
     auto &modules = *static_cast<std::vector<LoadedModule> *>(pModules);
     std::uint64_t unEnd = 0;
     for (int i = 0; i < pInfo->dlpi_phnum; ++i)
@@ -25,19 +26,17 @@ int AddModule(dl_phdr_info *pInfo, std::size_t, void *pModules)
                        : modules.empty() ? HostProgramPath()
                                          : std::string()});
     return 0;
+} catch (const std::bad_alloc &) { // it must not pass through the loader, which holds its lock
+    return 1;
 }
 
 std::string DistributionName()
 {
-    std::string name;
-    if (std::FILE *pFile = OpenFile("/etc/os-release", "r")) {
-        char szLine[256];
-        while (std::fgets(szLine, sizeof szLine, pFile))
-            if (std::strncmp(szLine, "PRETTY_NAME=", 12) == 0)
-                name = szLine + 12;
-        std::fclose(pFile);
-    }
-    std::erase_if(name, [](char c) { return c == '"' || c == '\n'; });
+    constexpr std::string_view KEY = "\nPRETTY_NAME=";
+    const std::string release = '\n' + ReadFile("/etc/os-release", 4096).value_or("");
+    const std::size_t nKey = release.rfind(KEY), nName = nKey + KEY.size();
+    std::string name = nKey == std::string::npos ? "" : release.substr(nName, release.find('\n', nName) - nName);
+    std::erase(name, '"');
     return name;
 }
 } // namespace
@@ -61,11 +60,11 @@ std::string SystemName()
 
 void TellUser(const std::string &text)
 {
-    // Nobody may be reading: a closed pipe would end the process, a full one would stop it.
+    // Nobody may be reading: a full pipe would stop the process.
+    const NoCancel noCancel;
     pollfd standardError = {STDERR_FILENO, POLLOUT, 0};
     if (poll(&standardError, 1, 0) != 1 || standardError.revents != POLLOUT)
         return;
-    const std::string line = text + "\n";
-    [[maybe_unused]] const ssize_t nWritten = write(STDERR_FILENO, line.data(), line.size());
+    WriteQuietly(STDERR_FILENO, text + "\n");
 }
 } // namespace platform

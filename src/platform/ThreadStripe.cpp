@@ -23,10 +23,10 @@ void GiveBack(void *pStripe)
 // A key and no thread_local object with a destructor: that would keep the library loaded while the thread lives.
 struct ExitKey {
     pthread_key_t key;
-    const bool bMade = pthread_key_create(&key, GiveBack) == 0;
+    std::atomic<bool> bMade = pthread_key_create(&key, GiveBack) == 0;
     ~ExitKey()
     {
-        if (bMade)
+        if (bMade.exchange(false)) // the library may still be called, and the key be another's
             pthread_key_delete(key);
     }
 };

@@ -116,6 +116,7 @@ bool HelpWith(Job &job)
 
 void *Help(void *)
 {
+    ShareTrapsOfCallers();
     while (true) {
         const unsigned unSeen = team.unPosted; // before looking round, so that nothing new is missed
         if (team.bEnding)

@@ -12,5 +12,5 @@ int ProcessorCount(); // that this process may use
 // part does its work alone.
 void ShareParts(int nParts, int nThreads, void (*pfnPart)(const void *, int), const void *pContext);
 
-void EndThreadTeam(); // before its code is unloaded
+void EndThreadTeam(); // when the library ends; the next work starts it anew
 } // namespace platform

@@ -2,119 +2,128 @@
 
 #include "base/CrashLog.h"
 #include "support/DebugLog.h"
+#include "support/Pages.h"
+#include "support/ShortBuffer.h"
 
+#include <algorithm>
 #include <filesystem>
 #include <gtest/gtest.h>
-#include <vector>
+#include <thread>
 
 namespace
 {
-NIDATA GrayPage(std::uint32_t unWidth, std::uint32_t unHeight)
+const auto *const NOWHERE = reinterpret_cast<const std::uint8_t *>(16);
+
+// An export as all are built: the level of the first pixel becomes the width of the result.
+std::int32_t FirstLevel(const std::uint8_t *pSrc, std::uint8_t **, NIDATA *pNi, ExportRules rules,
+                        std::int32_t *pStatus)
 {
-    NIDATA ni = {};
-    ni.InImage.ScanMode = GRAYIMAGE;
-    ni.InImage.BitsPerPixel = 8;
-    ni.InImage.Pixel = ni.InImage.BytesPerLine = unWidth;
-    ni.InImage.Line = unHeight;
-    return ni;
+    return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, rules}, [](ExportFrame &frame) {
+        frame.ni.OutImage.ImageHeight = 1;
+        frame.ni.OutImage.ImageWidth = *frame.Source().pPixels;
+        return SUCCESS;
+    });
 }
 
-// An export as all are built: the brightest level of a gray page.
-std::int32_t FindBrightest(const std::uint8_t *pSrc, const NIDATA *pNi, int *pnLevel, std::int32_t *pStatus)
+Outcome Fault()
 {
-    ExportFrame frame("FindBrightest", pStatus);
-    if (frame.Probe(pSrc, pNi) && frame.HasRecord(pNi)) {
-        frame.LogRecord(*pNi);
-        if (frame.DumpSource("FB_XXXX_pSrc.tif", pSrc, *pNi))
-            frame.Run("FindBrightest:loop", [&] {
-                ReadEveryPage(pSrc, BytesUpToRegionEnd(*pNi));
-                for (std::uint64_t i = 0; i < BytesUpToRegionEnd(*pNi); ++i)
-                    *pnLevel = std::max<int>(*pnLevel, pSrc[i]);
-            });
-    }
-    return frame.Out();
+    ReadEveryPage(NOWHERE, 1);
+    return SUCCESS;
 }
 } // namespace
 
 TEST(ExportFrame, AnswersEveryKindOfCallWithItsCodes)
 {
-    const std::vector<std::uint8_t> pixels(80 * 60, 99);
-    const auto *pNowhere = reinterpret_cast<const std::uint8_t *>(16);
-    const NIDATA ni = GrayPage(80, 60);
+    const DrawnPage page(80, 60, Format::GRAY, 99);
     const struct {
         const char *szName;
         std::uint32_t unDebug;
         const std::uint8_t *pSrc;
-        const NIDATA *pNi;
-        std::int32_t lResult, lStatus;
+        bool bRecord;
+        ExportRules rules;
+        Outcome outcome;
     } CASES[] = {
-        {"a page", 0, pixels.data(), &ni, 0, 0},
-        {"no record", 0, pNowhere, nullptr, ERR_BADVALUE, SS_BADRECORD},
-        {"no memory behind the page", 0, pNowhere, &ni, ERR_EXCEPTION, SS_MODULEFAILED},
-        {"the same, found by the dump", DEBUG_IMAGES | 3, pNowhere, &ni, ERR_ILLEGALINPUTBUFFER, SS_ILLEGALINPUTBUFFER},
-        {"the same, found by the probe", 10, pNowhere, &ni, ERR_EXCEPTION, SS_MODULEFAILED},
+        {"a page", 0, page.data(), true, {}, SUCCESS},
+        {"no record", 0, nullptr, false, {}, NO_RECORD},
+        {"neither, the source first", 0, nullptr, false, {.bSourceFirst = true}, NO_BUFFER},
+        {"no memory behind the page", 0, NOWHERE, true, {}, FAULTED},
+        {"the same, with codes of its own", 0, NOWHERE, true, {.fault = {ERR_ENGINE}}, {ERR_ENGINE}},
+        {"the same, found by the dump", DEBUG_IMAGES | 3, NOWHERE, true, {.szSourceDump = "a.tif"}, NO_BUFFER},
+        {"the same, found by the probe", 10, NOWHERE, true, {.fault = {ERR_ENGINE}}, FAULTED},
     };
     for (const auto &c : CASES) {
         SCOPED_TRACE(c.szName);
         const DebugLog log(c.unDebug);
-        int nLevel = 0;
-        std::int32_t lStatus = 7;
-        EXPECT_EQ(FindBrightest(c.pSrc, c.pNi, &nLevel, &lStatus), c.lResult);
-        EXPECT_EQ(lStatus, c.lStatus);
-        EXPECT_EQ(FindBrightest(c.pSrc, c.pNi, &nLevel, nullptr), c.lResult);
-        EXPECT_EQ(nLevel, c.lResult == 0 ? 99 : 0);
+        NIDATA ni = page.ni;
+        EXPECT_EQ(Call(FirstLevel, c.pSrc, nullptr, c.bRecord ? &ni : nullptr, c.rules), c.outcome);
+        EXPECT_EQ(FirstLevel(c.pSrc, nullptr, c.bRecord ? &ni : nullptr, c.rules, nullptr), c.outcome.lResult);
+        EXPECT_EQ(+ni.OutImage.ImageWidth, c.outcome == SUCCESS ? 99u : 0u);
     }
+    NIDATA ni = page.ni;
+    EXPECT_EQ(FirstLevel(page.data(), nullptr, &ni, {.bNeedsStatus = true}, nullptr), ERR_BADVALUE);
+    EXPECT_EQ(Call(FirstLevel, page.data(), nullptr, reinterpret_cast<NIDATA *>(16), ExportRules()), FAULTED);
+    ni.InImage.Line = 0xFFFFFFFF;
+    EXPECT_EQ(Call(FirstLevel, page.data(), nullptr, &ni, ExportRules()), NO_MEMORY);
 }
 
-TEST(ExportFrame, KeepsAnEarlierErrorAndNamesTheExport)
+TEST(ExportFrame, FindsTheRegionOnlyWhereItCounts)
+{
+    DrawnPage page = DrawnPage(20, 10, Format::XRGB).AsRegion(3, 2);
+    *page.View().pPixels = 7;
+    *page.data() = 9;
+    FirstLevel(page.data(), nullptr, &page.ni, {.bRegion = true}, nullptr);
+    EXPECT_EQ(+page.ni.OutImage.ImageWidth, 7u);
+    FirstLevel(page.data(), nullptr, &page.ni, {}, nullptr);
+    EXPECT_EQ(+page.ni.OutImage.ImageWidth, 9u);
+}
+
+TEST(ExportFrame, WritesToTheRecordOnlyWhenItHasChanged)
+{
+    DrawnPage page(8, 8);
+    WriteResultSize(page.ni, 255, 1);
+    const ShortBuffer memory;
+    auto *pNi = new (memory.get()) NIDATA(page.ni);
+    mprotect(memory.get(), ShortBuffer::SIZE, PROT_READ);
+    EXPECT_EQ(FirstLevel(page.data(), nullptr, pNi, {}, nullptr), 0);
+    page.Set(0, 0, 3);
+    EXPECT_EQ(FirstLevel(page.data(), nullptr, pNi, {}, nullptr), ERR_EXCEPTION);
+}
+
+TEST(ExportFrame, NamesExportAndStepOfAFault)
 {
     const DebugLog log(0x80000001);
-    std::int32_t lStatus = 0;
-    ExportFrame frame("DetectDogEar", &lStatus);
-    EXPECT_FALSE(frame.Run("DetectDogEar:cdcDetectDogEar", [&] {
-        frame.Refuse(ERR_NOTSUPPORT, SS_BADSCANMODE);
-        ReadEveryPage(reinterpret_cast<const void *>(16), 1);
-    }));
-    EXPECT_EQ(frame.Out(), ERR_NOTSUPPORT);
-    EXPECT_EQ(lStatus, SS_BADSCANMODE);
+    std::remove(CrashLogPath());
+    NIDATA ni = {};
+    EXPECT_EQ(ExportFrame::Run({{"Here.cpp", 7, "DetectDogEar"}, nullptr, &ni, nullptr},
+                               [](ExportFrame &frame) { return frame.Guard("DetectDogEar:cdcDetectDogEar", Fault); }),
+              ERR_EXCEPTION);
+    EXPECT_NE(log.Text().find("[Here.cpp:7] DetectDogEar In\n"), std::string::npos);
     EXPECT_NE(log.Text().find("Exception thrown by: DetectDogEar:cdcDetectDogEar\n"), std::string::npos);
     EXPECT_TRUE(ReadFile(CrashLogPath()).ends_with("Exception thrown by: DetectDogEar\n"));
+}
 
-    ExportFrame full("DetectDogEar", nullptr);
-    full.Run("DetectDogEar", [] { throw std::bad_alloc(); });
-    EXPECT_EQ(full.lResult, ERR_LOWMEMORY);
-    EXPECT_EQ(full.lStatus, SS_LOWMEMORY);
+TEST(ExportFrame, PutsAModuleInOrderAndOpensItsLockAfterAFault)
+{
+    static int nResets;
+    nResets = 0;
+    DrawnPage page(8, 8);
+    const ExportRules rules = {.lock = platform::LOCK_CROP, .pfnAfterFault = [] { ++nResets; }};
+    EXPECT_EQ(FirstLevel(NOWHERE, nullptr, &page.ni, rules, nullptr), ERR_EXCEPTION);
+    EXPECT_EQ(+page.ni.OutImage.ImageHeight, 1u); // written before the fault
+    std::jthread([&] { EXPECT_EQ(FirstLevel(page.data(), nullptr, &page.ni, rules, nullptr), 0); }).join();
+    EXPECT_EQ(nResets, 1);
 }
 
 TEST(ExportFrame, DumpsEachImageInItsOwnFormat)
 {
     const DebugLog log(DEBUG_IMAGES | 3);
-    NIDATA ni = GrayPage(80, 60);
-    ni.InImage.CurPages = 12345;
-    const std::vector<std::uint8_t> pixels(80 * 60, 99);
-    ExportFrame frame("PatchCode", nullptr);
-    frame.DumpSource("QMPCR_XXXX_pSrc.tif", pixels.data(), ni);
-    ni.OutImage.ImageWidth = 30;
-    ni.OutImage.ImageHeight = 20;
-    frame.DumpResult("QMPCR_XXXX_pDes.tif", pixels.data(), BWIMAGE, ni);
+    DrawnPage page(80, 60);
+    page.ni.InImage.CurPages = 12345;
+    const Export call{LOG_HERE, page.data(), &page.ni, nullptr, {.szSourceDump = "QMPCR_XXXX_pSrc.tif"}};
+    ExportFrame::Run(call, [&](ExportFrame &frame) {
+        return frame.Dump("QMPCR_XXXX_pDes.tif", PackedView(page.data(), 30, 20, Format::BW));
+    });
     constexpr std::size_t HEADER = 168;
     EXPECT_EQ(std::filesystem::file_size(log.Folder() + "/QMPCR_2345_pSrc.tif"), HEADER + 80 * 60);
     EXPECT_EQ(std::filesystem::file_size(log.Folder() + "/QMPCR_2345_pDes.tif"), HEADER + 4 * 20);
-}
-
-TEST(ExportFrame, FindsTheRegionInThePage)
-{
-    NIDATA ni = GrayPage(100, 50);
-    ni.InImage.ScanMode = COLORIMAGE_XRGB;
-    ni.InImage.BitsPerPixel = 32;
-    ni.InImage.x = 3;
-    ni.InImage.y = 2;
-    ni.InImage.BytesPerLine = 500;
-    EXPECT_EQ(StrideOfRegion(ni), 500u);
-    EXPECT_EQ(StartOfRegion(nullptr, ni), reinterpret_cast<std::uint8_t *>(2 * 500 + 12));
-    EXPECT_EQ(BytesUpToRegionEnd(ni), 51u * 500 + 412);
-    EXPECT_EQ(ChannelSequenceOf(ni), 5);
-    ni.InImage.Pixel = ni.InImage.Line = 0xFFFFFFFF; // nonsense never looks small
-    ni.InImage.BytesPerLine = 0xFFFFFFFF;
-    EXPECT_EQ(BytesUpToRegionEnd(ni), UINT64_MAX);
 }

@@ -1,10 +1,17 @@
 #include "base/Lifetime.h"
+#include "base/DeviceGroup.h"
 #include "base/Log.h"
 #include "base/Settings.h"
+#include "base/Threads.h"
+#include "image/DebugImage.h"
 #include "Quillmarch.h"
 #include "support/DebugLog.h"
 
+#include <cstdlib>
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 namespace
 {
@@ -81,6 +88,73 @@ TEST_F(Lifetime, TheSettingsFileWinsOverSetDebugMode)
     EXPECT_EQ(DebugPath(), settings.Path() + "/logs/");
     EXPECT_NE(ReadFile(settings.File("logs/DebugLog.Log")).find("HasReadFromINI=1, nDebugLevel=0xC0000003"),
               std::string::npos);
+}
+
+TEST_F(Lifetime, KnowsItsDeviceGroupFromStartToEnd)
+{
+    const TestFolder settings;
+    SetQuillmarchINIPath(settings.Path().c_str());
+    WriteFile(settings.File("Quillmarch.ini"), "[Quillmarch]\nDeviceGroupFlag=1\n");
+    ResetIniCache();
+    InitializeLib(nullptr);
+    EXPECT_TRUE(DeviceGroupFlag);
+    TerminateLib();
+    EXPECT_FALSE(DeviceGroupFlag);
+}
+
+TEST_F(Lifetime, LeavesNoThreadAndNoVariableBehind)
+{
+    namespace fs = std::filesystem;
+    const auto threads = [] { return std::distance(fs::directory_iterator("/proc/self/task"), {}); };
+    InitializeLib(nullptr);
+    SetTeamSize(4);
+    ForRows(100, [](int) {});
+    const auto nWithTeam = threads();
+    TerminateLib();
+    for (int i = 0; i < 100 && threads() > nWithTeam - 3; ++i) // the list lags behind
+        usleep(10000);
+    EXPECT_LE(threads(), nWithTeam - 3);
+    EXPECT_EQ(std::getenv("OMP_STACKSIZE"), nullptr);
+}
+
+TEST_F(Lifetime, LogsIntoAPrivateFolderWhereThereIsNoDriveC)
+{
+    EXPECT_EXIT(
+        {
+            setenv("TMPDIR", m_log.Folder().c_str(), 1);
+            SetDebugMode(3, "C:\\temp");
+            _exit(0);
+        },
+        testing::ExitedWithCode(0), "^$");
+    const std::string folder = m_log.Folder() + "/quillmarch-" + std::to_string(geteuid());
+    EXPECT_EQ(std::filesystem::status(folder).permissions(), std::filesystem::perms::owner_all);
+    EXPECT_NE(ReadFile(folder + "/DebugLog.Log").find("Quillmarch version"), std::string::npos);
+}
+
+TEST_F(Lifetime, SaysSoWhenTheLogIsAPipeAndGoesOn)
+{
+    ASSERT_EQ(mkfifo((m_log.Folder() + "/DebugLog.Log").c_str(), 0600), 0);
+    EXPECT_EXIT(
+        {
+            alarm(10);
+            _exit(SetDebugMode(3, m_log.Folder().c_str()));
+        },
+        testing::ExitedWithCode(0), "^Quillmarch: the debug log [^\n]* cannot be written.\n$");
+}
+
+TEST_F(Lifetime, OutlivesALimitOnTheSizeOfFiles)
+{
+    const auto logBeyondLimit = [&] {
+        const rlimit limit = {100, 100};
+        setrlimit(RLIMIT_FSIZE, &limit);
+        SetDebugMode(DEBUG_IMAGES | 3, m_log.Folder().c_str());
+        const std::uint8_t abyPixels[400] = {};
+        SaveDebugImage(0, PackedView(abyPixels, 20, 20), {300, 300}, "page.tif");
+        SaveDebugData(0, abyPixels, sizeof abyPixels, "page.bin");
+        _exit(0);
+    };
+    EXPECT_EXIT(logBeyondLimit(), testing::ExitedWithCode(0), "");
+    EXPECT_EQ(m_log.Text().size(), 100u);
 }
 
 TEST_F(Lifetime, IdentifiesAScannerModel)

@@ -1,5 +1,6 @@
 #include "base/CrashLog.h"
 #include "Quillmarch.h"
+#include "support/DebugLog.h"
 #include "support/DecodeTiff.h"
 #include "support/Files.h"
 #include "support/Scans.h"
@@ -15,14 +16,7 @@ using Bytes = std::vector<std::uint8_t>;
 
 NIDATA Describe(std::uint32_t unWidth, std::uint32_t unHeight, std::uint8_t byBits, std::uint8_t byMode)
 {
-    NIDATA ni = {};
-    ni.InImage.ScanMode = byBits == 8 ? GRAYIMAGE : COLORIMAGE;
-    ni.InImage.BitsPerPixel = byBits;
-    ni.InImage.Channels = std::uint8_t(byBits / 8);
-    ni.InImage.Pixel = unWidth;
-    ni.InImage.Line = unHeight;
-    ni.InImage.BytesPerLine = unWidth * byBits / 8;
-    ni.InImage.XRes = ni.InImage.YRes = 200;
+    NIDATA ni = DrawnPage(int(unWidth), int(unHeight), byBits == 8 ? Format::GRAY : Format::RGB, 0, 200).ni;
     ni.OutImage.OutMode = BWIMAGE;
     ni.OutImage.BW.Mode = byMode;
     ni.OutImage.BW.BytesPerLine = std::uint16_t((unWidth + 7) / 8);
@@ -31,7 +25,7 @@ NIDATA Describe(std::uint32_t unWidth, std::uint32_t unHeight, std::uint8_t byBi
 }
 
 // Compresses a page into a block of the library.
-Bytes Compress(const Scan &scan, NIDATA ni, std::uint8_t byCompression)
+Bytes Compress(const DrawnPage &scan, NIDATA ni, std::uint8_t byCompression)
 {
     Bytes page(std::size_t(ni.OutImage.BW.BytesPerLine) * ni.InImage.Line);
     std::uint8_t *pResult = page.data();
@@ -50,14 +44,12 @@ Bytes Compress(const Scan &scan, NIDATA ni, std::uint8_t byCompression)
 
 TEST(ThresholdExport, GivesTheSamePageInEveryFormat)
 {
-    for (const char *szScan : {"letter-gray.pgm.gz", "form-colour.ppm.gz", "white-backing-gray.pgm.gz"})
+    for (const char *szScan : {"letter-gray", "form-colour", "white-backing-gray"})
         for (std::uint8_t byMode : {BWMODE_DYNAMIC, BWMODE_DYNAMIC2}) {
             SCOPED_TRACE(testing::Message() << szScan << ", mode " << int(byMode));
-            const Scan scan = ReadScan(szScan);
-            if (!scan)
-                GTEST_SKIP() << "no scans beside this checkout";
-            const NIDATA ni = Describe(std::uint32_t(scan.nWidth), std::uint32_t(scan.nHeight),
-                                       std::uint8_t(scan.nBitsPerPixel), byMode);
+            const DrawnPage scan = ScanOrSample(szScan);
+            const NIDATA ni =
+                Describe(scan.ni.InImage.Pixel, scan.ni.InImage.Line, scan.ni.InImage.BitsPerPixel, byMode);
             const Bytes rows = Compress(scan, ni, BWCOMPRESSION_NONE), tiff = Compress(scan, ni, BWCOMPRESSION_G4TIFF);
             const DecodedPage decoded = DecodeTiff(tiff);
             EXPECT_EQ(decoded.unWidth, 8u * ni.OutImage.BW.BytesPerLine);
@@ -115,6 +107,7 @@ TEST(ThresholdExport, AnswersWrongCallsWithTheirCodes)
 
 TEST(ThresholdExport, SurvivesShortAndReadOnlyBuffers)
 {
+    std::remove(CrashLogPath());    // it may be full
     const ShortBuffer buffer(true); // 64 lines of 64 pixels can be written, as many again only be read
     Bytes page(8 * 1000);
     NIDATA ni = Describe(64, 128, 8, BWMODE_DYNAMIC);
@@ -144,4 +137,16 @@ TEST(ThresholdExport, CompressesOnlyWhatItHasPacked)
     EXPECT_EQ(pResult, page.data());
     EXPECT_EQ(+ni.OutImage.ImageWidth, 100u); // + takes the value: the record has no alignment
     EXPECT_EQ(std::count(page.begin(), page.end(), 0x55), std::ptrdiff_t(page.size()));
+}
+
+TEST(ThresholdExport, WritesTheLinesThatSupportSearchesFor)
+{
+    const DebugLog log(1);
+    const DrawnPage scan = ScanOf(DrawnPage(200, 200, Format::GRAY, 220).Print(20, 20, 160, 160));
+    for (std::uint8_t byMode : {BWMODE_DYNAMIC, BWMODE_DYNAMIC2})
+        Compress(scan, Describe(scan.ni.InImage.Pixel, scan.ni.InImage.Line, 8, byMode), BWCOMPRESSION_NONE);
+    for (const char *szLine :
+         {"] GetMean in\n", "] DetectPaperEdge out: 0\n", "] ImageArea.bottom=", "] Convert200dpiGamma out\n",
+          "] DoScanEye out: 0, status: 0\n\n", "] DoScanEye2 out: Success\n"})
+        EXPECT_NE(log.Text().find(szLine), std::string::npos) << szLine;
 }

@@ -12,6 +12,8 @@
 #include <gtest/gtest.h>
 #include <new>
 #include <stdexcept>
+#include <sys/wait.h>
+#include <thread>
 
 namespace
 {
@@ -62,13 +64,41 @@ void HostHandler(int)
     ++nHostFaults;
     siglongjmp(hostJump, 1);
 }
+
+class CallOnAnotherThread
+{
+  public:
+    CallOnAnotherThread() { m_bInside.wait(false); }
+    ~CallOnAnotherThread()
+    {
+        m_bInside = false;
+        m_bInside.notify_all();
+    }
+
+  private:
+    std::atomic<bool> m_bInside{false};
+    std::jthread m_thread{[this] {
+        Guarded([this] {
+            m_bInside = true;
+            m_bInside.notify_all();
+            m_bInside.wait(true);
+        });
+    }};
+};
+
+sighandler_t HandlerOf(int nSignal)
+{
+    struct sigaction action;
+    sigaction(nSignal, nullptr, &action);
+    return action.sa_handler;
+}
 } // namespace
 
 TEST(Guard, TurnsEveryFaultIntoAnAnswerAndReportsIt)
 {
     for (const auto &c : FAULTS) {
         SCOPED_TRACE(c.szName);
-        const std::size_t nBefore = ReadFile(CrashLogPath()).size();
+        std::remove(CrashLogPath());
         volatile int nReached = 0;
         const platform::Fault fault = Guarded([&] {
             nReached = 1;
@@ -77,7 +107,7 @@ TEST(Guard, TurnsEveryFaultIntoAnAnswerAndReportsIt)
         });
         EXPECT_EQ(fault.unCode, c.unCode);
         EXPECT_EQ(nReached, 1);
-        const std::string report = ReadFile(CrashLogPath()).substr(nBefore);
+        const std::string report = ReadFile(CrashLogPath());
         EXPECT_EQ(report.find("********************\nEXCEPTION OCCURS\n********************\nTime("), 0u);
         EXPECT_NE(report.find("\nQuillmarch version: 1.4.4.0, OpenMP=1\nOS: "), std::string::npos);
         EXPECT_EQ(report.find("Reason: Attempt to write data at address") != std::string::npos,
@@ -145,15 +175,89 @@ TEST(Guard, LeavesTheHostItsOwnFaults)
     sigaction(SIGSEGV, nullptr, &after);
     EXPECT_EQ(after.sa_handler, HostHandler);
 
-    // Also while another thread is in a guarded call, and our handler in place.
-    platform::HoldTraps();
+    // Also while another thread is in a guarded call, and our handler in place: with the flags that the host meant.
+    host.sa_flags = SA_NODEFER | SA_RESETHAND;
+    sigaction(SIGSEGV, &host, nullptr);
     nHostFaults = 0;
-    sigsetjmp(hostJump, 0); // the host jumps out of its handler, and can do so again
-    if (nHostFaults < 3)
-        WriteNowhere();
-    EXPECT_EQ(nHostFaults, 3);
-    platform::ReleaseTraps();
+    {
+        const CallOnAnotherThread other;
+        if (sigsetjmp(hostJump, 0) == 0)
+            WriteNowhere();
+    }
+    EXPECT_EQ(nHostFaults, 1);
+    sigaction(SIGSEGV, nullptr, &after);
+    EXPECT_EQ(after.sa_handler, SIG_DFL);
     sigaction(SIGSEGV, &before, nullptr);
+}
+
+TEST(Guard, CatchesFaultsRightAfterTheHostHasPutInAHandler)
+{
+    InitializeLib(nullptr);
+    const CallOnAnotherThread other;
+    std::signal(SIGFPE, [](int) { std::abort(); });
+    EXPECT_TRUE(Guarded(Divide));
+    std::signal(SIGFPE, SIG_DFL);
+    TerminateLib();
+}
+
+TEST(Guard, LeavesAThreadItsBlockedSignals)
+{
+    std::jthread([] {
+        Guarded([] {});
+        sigset_t signals;
+        sigfillset(&signals);
+        pthread_sigmask(SIG_SETMASK, &signals, nullptr);
+        EXPECT_TRUE(Guarded(WriteNowhere));
+        pthread_sigmask(SIG_SETMASK, nullptr, &signals);
+        EXPECT_TRUE(sigismember(&signals, SIGSEGV));
+    });
+}
+
+TEST(Guard, LeavesNoHandlerInAForkedChild)
+{
+    const sighandler_t pfnHosts = HandlerOf(SIGSEGV);
+    const CallOnAnotherThread other;
+    ASSERT_NE(HandlerOf(SIGSEGV), pfnHosts);
+    const pid_t child = fork();
+    if (child == 0)
+        _exit(HandlerOf(SIGSEGV) != pfnHosts);
+    int nStatus = -1;
+    waitpid(child, &nStatus, 0);
+    EXPECT_EQ(nStatus, 0);
+}
+
+TEST(Guard, LetsAThreadBeCancelledOnlyAfterItsCall)
+{
+    bool bFinished = false;
+    const auto work = [](void *pbFinished) -> void * {
+        Guarded([&] {
+            pthread_cancel(pthread_self());
+            pthread_testcancel();
+            *static_cast<bool *>(pbFinished) = true;
+        });
+        pthread_testcancel();
+        return nullptr;
+    };
+    pthread_t thread;
+    void *pResult = nullptr;
+    ASSERT_EQ(pthread_create(&thread, nullptr, work, &bFinished), 0);
+    pthread_join(thread, &pResult);
+    EXPECT_TRUE(bFinished);
+    EXPECT_EQ(pResult, PTHREAD_CANCELED);
+}
+
+TEST(Guard, FreesABlockThatHasGrownInTheCallAndNoLaterOne)
+{
+    void *pGrown = nullptr;
+    ASSERT_TRUE(Guarded([&] {
+        const Buffer<int> small = MakeBuffer<int>(10);
+        pGrown = AllocateMemory(small.get(), 100000, 0);
+        WriteNowhere();
+    }));
+    EXPECT_EQ(OriginOfLiveBlock(pGrown), NO_ORIGIN);
+    void *pNext = AllocateMemory(nullptr, 10 * sizeof(int), 0); // most likely where the small one was
+    FreeMemory(pNext);
+    EXPECT_EQ(OriginOfLiveBlock(pNext), NO_ORIGIN);
 }
 
 TEST(Guard, FindsAShortOrReadOnlyBufferBeforeTheWork)

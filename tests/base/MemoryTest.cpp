@@ -101,7 +101,6 @@ TEST_F(Memory, UsesACompleteTableOfTheCallerOnly)
     EXPECT_EQ(calls.nAllocated, 1);
     EXPECT_EQ(calls.nFreed, 0);
     FreeMemory(pBlock);
-    FreeMemory(pBlock);
     EXPECT_EQ(calls.nFreed, 1);
 
     EXPECT_EQ(SetAllocFunctions(FaultyAllocate, HostFree, HostReallocate, HostBlockSize), 1);
@@ -120,15 +119,27 @@ TEST_F(Memory, GivesEachBlockBackToWhatMadeIt)
     EXPECT_EQ(calls.nFreed, 1);
 }
 
-TEST_F(Memory, GivesBackACallersPageOnlyWhereItMayBeFreed)
+TEST_F(Memory, HandsTheHostsOwnBlocksToItsAllocator)
 {
-    std::vector<std::uint8_t> page(100);
-    ReleaseCallersPage(page.data()); // a plain buffer stays the caller's
-    void *pOurs = AllocateMemory(nullptr, 100, 0);
-    ReleaseCallersPage(pOurs);
-    EXPECT_EQ(AllocateMemory(pOurs, 10, 0), nullptr);
     SetAllocFunctions(HostAllocate, HostFree, HostReallocate, HostBlockSize);
-    ReleaseCallersPage(HostAllocate(100));
+    FreeMemory(std::malloc(100));
+    EXPECT_EQ(calls.nFreed, 1);
+    void *pBlock = std::malloc(100);
+    EXPECT_EQ(AllocateMemoryInternal(pBlock, 50, 0), nullptr);
+    EXPECT_EQ(AllocateMemory(pBlock, 50, 0), pBlock);
+    FreeMemory(pBlock);
+    FreeMemory(AllocateMemory(std::malloc(100), 100000, 0));
+    EXPECT_EQ(calls.nReallocated, 1);
+    EXPECT_EQ(calls.nFreed, 3);
+}
+
+TEST_F(Memory, TakesOneAllocatorAfterAnother)
+{
+    // Different as far as the library can tell, which calls none of them here.
+    for (std::uintptr_t i = 1; i <= 300; ++i)
+        ASSERT_EQ(SetAllocFunctions(HostAllocate, HostFree, reinterpret_cast<QMReallocateFunction>(i), HostBlockSize),
+                  1);
+    FreeMemory(AllocateMemory(nullptr, 10, 0));
     EXPECT_EQ(calls.nFreed, 1);
 }
 
@@ -192,6 +203,7 @@ TEST_F(Memory, ProbesTheCallersBufferAtHighDebugLevels)
         EXPECT_EQ(log.Text(), "");
     }
     const DebugLog log(10);
+    EXPECT_EQ(MemoryAllocationTest("read-only", 1, 9, &lStatus), 0);
     EXPECT_EQ(MemoryAllocationTest(aBuffer, 1, sizeof aBuffer, &lStatus), 0);
     EXPECT_EQ(MemoryAllocationTest(reinterpret_cast<void *>(16), 1, 100, &lStatus), ERR_EXCEPTION);
     EXPECT_EQ(lStatus, SS_MODULEFAILED);
@@ -205,30 +217,32 @@ TEST_F(Memory, TriesAgainWhileMemoryIsShort)
     nTries = 0;
     SetAllocFunctions([](std::size_t nSize) { return ++nTries < 3 ? nullptr : HostAllocate(nSize); }, HostFree,
                       HostReallocate, HostBlockSize);
-    void *pBlock = comAllocateRetryExt(nullptr, 100);
+    void *pBlock = comAllocateRetryExt(100);
     EXPECT_NE(pBlock, nullptr);
     EXPECT_EQ(nTries, 3);
     FreeMemory(pBlock);
 
     const DebugLog log(1);
     nTries = -1000;
-    EXPECT_EQ(comAllocateRetryExt(nullptr, 4121440), nullptr);
+    EXPECT_EQ(comAllocateRetryExt(4121440), nullptr);
     EXPECT_EQ(nTries, -1000 + 11);
+    EXPECT_EQ(comAllocateRetryExt(0), nullptr);
+    EXPECT_EQ(nTries, -1000 + 11); // not worth a try
 }
 
 TEST_F(Memory, MakesTablesOfRows)
 {
     std::uint8_t aPage[10][100], **ppRows = nullptr;
-    EXPECT_EQ(MakeRowPointers(aPage[0], 9, 100, &ppRows, 10, 100, 0, 0), 0);
-    EXPECT_EQ(MakeRowPointers(aPage[0], 10, 100, &ppRows, 9, 100, 0, 2), 0); // would leave the buffer
-    ASSERT_EQ(MakeRowPointers(aPage[0], 10, 100, &ppRows, 8, 100, 0, 2), 1);
+    EXPECT_EQ(MakeRowPointers(aPage[0], 9, 100, &ppRows, 10, 100, 0), ERR_BADVALUE);
+    EXPECT_EQ(MakeRowPointers(aPage[0], 10, 100, &ppRows, 9, 100, 2), ERR_BADVALUE); // would leave the buffer
+    ASSERT_EQ(MakeRowPointers(aPage[0], 10, 100, &ppRows, 8, 100, 2), 0);
     EXPECT_EQ(ppRows[0], aPage[2]);
     EXPECT_EQ(ppRows[7], aPage[9]);
-    EXPECT_EQ(FreeRowPointers(&ppRows), 1);
+    FreeRowPointers(&ppRows);
 
-    ASSERT_EQ(AllocateByteRows(3, 5, &ppRows), 1);
+    ASSERT_EQ(AllocateByteRows(3, 5, &ppRows), 0);
     EXPECT_EQ(ppRows[2] - ppRows[0], 10);
     EXPECT_EQ(ppRows[2][4], 0);
     FreeByteRows(&ppRows);
-    EXPECT_EQ(AllocateByteRows(70000, 70000, &ppRows), 0); // more than a block can have
+    EXPECT_EQ(AllocateByteRows(70000, 70000, &ppRows), ERR_LOWMEMORY); // more than a block can have
 }

@@ -34,9 +34,7 @@ class Settings : public testing::Test
     }
     static std::int32_t Get(const char *szModel, const char *szKey)
     {
-        std::int32_t nValue = -1, nSize = 0;
-        ReadScannerSettings(0, szModel, szKey, &nValue, &nSize);
-        return nValue;
+        return ReadScannerSettings(szModel, szKey).value_or(-1);
     }
 
     const TestFolder m_folder;
@@ -60,12 +58,6 @@ TEST_F(Settings, ComeFromTheModelThenItsSeriesThenTheLibrary)
     };
     for (const auto &c : CASES)
         EXPECT_EQ(Get(c.szModel, c.szKey), c.nValue) << (c.szModel ? c.szModel : "null") << " " << c.szKey;
-
-    std::uint32_t unValue = 7;
-    std::int32_t nSize = 0;
-    EXPECT_EQ(ReadScannerSettings(0, "", "missing", &unValue, &nSize), SS_NOTFOUND);
-    EXPECT_EQ(ReadScannerSettings(0, "", nullptr, &unValue, &nSize), ERR_ILLEGALINPUTBUFFER);
-    EXPECT_EQ(unValue, 7u);
 }
 
 TEST_F(Settings, EndTheModelTextWithItsField)

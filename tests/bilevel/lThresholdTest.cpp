@@ -1,11 +1,11 @@
 #include "bilevel/lThreshold.h"
 
 #include "base/Guard.h"
-#include "base/PixelFormats.h"
 #include "base/Threads.h"
-#include "bilevel/PaperArea.h"
-#include "bilevel/PlainThreshold.h"
-#include "bilevel/SecondMethod.h"
+#include "bilevel/blocks/PaperArea.h"
+#include "bilevel/blocks/PlainThreshold.h"
+#include "bilevel/regions/RegionThreshold.h"
+#include "image/PixelFormats.h"
 #include "support/Scans.h"
 #include "support/ScarceMemory.h"
 #include "support/ShortBuffer.h"
@@ -28,14 +28,9 @@ struct Layout {
 
 NIDATA MakeRecord(int nWidth, int nHeight, int nResolution, const Layout &layout = {})
 {
-    NIDATA ni{};
-    ni.InImage.ScanMode = std::uint8_t(layout.nScanMode);
-    ni.InImage.BitsPerPixel = std::uint8_t(8 * layout.nPixelBytes);
+    NIDATA ni = DrawnPage(nWidth, nHeight, FormatOfMode(layout.nScanMode), 0, nResolution).ni;
     ni.InImage.Channels = std::uint8_t(std::min(layout.nPixelBytes, 3));
-    ni.InImage.Pixel = std::uint32_t(nWidth);
-    ni.InImage.Line = std::uint32_t(nHeight);
-    ni.InImage.XRes = ni.InImage.YRes = std::uint16_t(nResolution);
-    ni.InImage.BytesPerLine = std::uint32_t(nWidth * layout.nPixelBytes + layout.nSpare);
+    ni.InImage.BytesPerLine += std::uint32_t(layout.nSpare);
     ni.InImage.BackgroundColor = 255;
     ni.OutImage.OutMode = BWIMAGE;
     ni.OutImage.BW.Mode = BWMODE_DYNAMIC;
@@ -77,14 +72,16 @@ Bytes PlainResult(const Bytes &page, NIDATA ni)
     plain.Threshold(std::min(plain.nBlackPoint < byMean ? (byMean + plain.nBlackPoint) / 2 : byMean, 128),
                     plain.nEdgeParam);
     Bytes packed(std::size_t(nWidth / 8 * nHeight));
-    Gray2BW(packed.data(), plain.result.data(), nHeight, nWidth, nWidth / 8, 127, 0);
+    Gray2BW(PackedView(plain.result.data(), nWidth, nHeight),
+            PackedView(packed.data(), 8 * (nWidth / 8), nHeight, Format::BW), 127, 0);
     return packed;
 }
 
 std::int32_t Threshold(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA *pNi, std::int32_t *pStatus)
 {
-    *pStatus = 0;
-    return DoScanEye(pDst, pSrc, pNi, pNi->InImage.Line, pStatus, 0);
+    const Outcome outcome = DoScanEye(pDst, pSrc, *pNi);
+    *pStatus = outcome.lStatus;
+    return outcome.lResult;
 }
 } // namespace
 
@@ -230,7 +227,7 @@ TEST(lThreshold, FrontAndRearAtOnce)
         EXPECT_EQ(side.packed, side.expected);
 }
 
-TEST(lThreshold, HandsTheSecondMethodItsPages)
+TEST(lThreshold, HandsTheMethodOfRegionsItsPages)
 {
     NIDATA ni = MakeRecord(203, 190, 200);
     ni.OutImage.BW.Mode = BWMODE_DYNAMIC2;
@@ -238,7 +235,7 @@ TEST(lThreshold, HandsTheSecondMethodItsPages)
     Bytes packed(25 * 190), expected(packed);
     NIDATA copy = ni;
     std::int32_t lStatus = 0;
-    EXPECT_EQ(DoScanEye2(expected.data(), page.data(), &copy, 190, &lStatus, 0),
+    EXPECT_EQ(DoScanEye2(expected.data(), page.data(), copy).lResult,
               Threshold(packed.data(), page.data(), &ni, &lStatus));
     EXPECT_EQ(packed, expected);
 }
@@ -251,23 +248,22 @@ TEST(lThreshold, ReadsRealScans)
         PaperRect rect;       // inside the paper
         double dLeast, dMost; // of it is print
     } SCANS[] = {
-        {"letter-gray.pgm.gz", {300, 500, 1600, 1400}, 0.04, 0.12},
-        {"blank-gray.pgm.gz", {100, 100, 1200, 1680}, 0, 0.001},
-        {"torn-gray.pgm.gz", {150, 200, 700, 1300}, 0.05, 0.2},
-        {"white-backing-gray.pgm.gz", {150, 150, 1150, 1600}, 0.01, 0.1},
-        {"form-colour.ppm.gz", {100, 100, 1130, 820}, 0.02, 0.2},
+        {"letter-gray", {300, 500, 1600, 1400}, 0.04, 0.12}, {"blank-gray", {100, 100, 1200, 1680}, 0, 0.001},
+        {"torn-gray", {150, 200, 700, 1300}, 0.05, 0.2},     {"white-backing-gray", {150, 150, 1150, 1600}, 0.01, 0.1},
+        {"form-colour", {100, 100, 1130, 820}, 0.02, 0.2},
     };
     for (const auto &c : SCANS) {
         SCOPED_TRACE(c.szFile);
-        const Scan scan = ReadScan(c.szFile);
-        if (!scan)
+        const DrawnPage drawn = ReadScan(c.szFile);
+        if (!drawn)
             GTEST_SKIP() << "no scans";
-        const Layout layout{c.szFile, scan.nBitsPerPixel == 8 ? GRAYIMAGE : COLORIMAGE, scan.nBitsPerPixel / 8, 0};
+        const ConstPage scan = drawn.View();
+        const Layout layout{c.szFile, int(scan.format), scan.PixelBytes(), 0};
         NIDATA ni = MakeRecord(scan.nWidth, scan.nHeight, 200, layout);
         const int nBytes = scan.nWidth / 8;
         Bytes packed(std::size_t(nBytes) * scan.nHeight);
         std::int32_t lStatus;
-        ASSERT_EQ(Threshold(packed.data(), scan.pixels.data(), &ni, &lStatus), 0);
+        ASSERT_EQ(Threshold(packed.data(), scan.pPixels, &ni, &lStatus), 0);
         int nWhite = 0, nAll = 0;
         for (int y = c.rect.top; y < c.rect.bottom; ++y)
             for (int x = c.rect.left / 8; x < c.rect.right / 8; ++x, nAll += 8)

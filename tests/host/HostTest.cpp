@@ -206,3 +206,57 @@ TEST(HostDeathTest, EndsWhileTheLibraryIsStartedAndLogs)
     EXPECT_NE(log.find("Warning!!Calling in the wrong order, nQMInitializeCount=1"), std::string::npos);
     EXPECT_NE(log.find("Maximum memory usage"), std::string::npos);
 }
+
+TEST(HostDeathTest, StartsTheLibraryFromADestructorAfterItsEnd)
+{
+    const TestFolder folder;
+    const auto host = [&] {
+        static const Library *pLibrary;
+        std::atexit([] { // runs after the library's own way out, which is registered later
+            FUNCTION(*pLibrary, InitializeLib)(nullptr);
+            ExpectPageWorks(*pLibrary);
+            FUNCTION(*pLibrary, TerminateLib)();
+            std::_Exit(testing::Test::HasFailure() ? 1 : 42);
+        });
+        pLibrary = new Library;
+        FUNCTION(*pLibrary, SetQuillmarchINIPath)(folder.Path().c_str());
+        std::exit(0);
+    };
+    WriteFile(folder.File("Quillmarch.ini"), "[Quillmarch]\nDEBUGLEVEL=3\nDEBUGPATH=" + folder.Path() + "\n");
+    EXPECT_EXIT(host(), testing::ExitedWithCode(42), "");
+    EXPECT_NE(ReadFile(folder.File("DebugLog.Log")).find("HasReadFromINI=1"), std::string::npos);
+}
+
+// From the given one on, no allocation of the C++ library succeeds.
+#ifndef __SANITIZE_ADDRESS__ // which has an operator new of its own
+static int nNewsLeft = -1;
+
+[[gnu::noinline, gnu::visibility("default")]] void *operator new(std::size_t nSize)
+{
+    void *pBlock = nNewsLeft == 0 ? nullptr : std::malloc(nSize);
+    if (!pBlock)
+        throw std::bad_alloc();
+    nNewsLeft -= nNewsLeft > 0;
+    return pBlock;
+}
+
+TEST(Host, GetsItsAnswerWhenThereIsNoMemoryForTheCrashReport)
+{
+    const Library library;
+    const auto pfnThreshold = FUNCTION(library, lThreshold);
+    const auto pfnSetPath = FUNCTION(library, SetQuillmarchINIPath);
+    const auto files = [] { return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {}); };
+    const auto nFiles = files();
+    Page page(80, 60);
+    std::uint8_t *pResult = page.result.data();
+    for (int nNews = 0; nNews < 80; ++nNews) {
+        nNewsLeft = nNews;
+        const std::int32_t lResult =
+            pfnThreshold(reinterpret_cast<std::uint8_t *>(16), &pResult, &page.ni, nullptr, nullptr);
+        pfnSetPath("/a/folder/with/a/name/too/long/for/a/small/string");
+        nNewsLeft = -1;
+        EXPECT_EQ(lResult, ERR_EXCEPTION);
+    }
+    EXPECT_EQ(files(), nFiles);
+}
+#endif

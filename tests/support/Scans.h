@@ -1,54 +1,16 @@
-// The scans of ../shared/scans, packed PBM, PGM and PPM files. They are no part of the repository: a test that uses one
-// skips when it is not there.
+// Real pages. The scans of ../shared/scans are no part of the repository: a test of their truth skips when they are not
+// there, and one that only needs some real page takes the sample page.
 #pragma once
 
-#include <cstdint>
-#include <cstdio>
+#include "support/Pages.h"
+
 #include <string>
-#include <vector>
 
-#ifndef SCANS_FOLDER
-#define SCANS_FOLDER "../shared/scans"
-#endif
+// Such as "receipt-600-bw", with its resolution and backing level in the record. False when it is not there.
+DrawnPage ReadScan(const std::string &name);
 
-struct Scan {
-    int nWidth = 0, nHeight = 0;
-    int nBitsPerPixel = 0; // 1, 8 or 24
-    int nBytesPerLine = 0;
-    std::vector<std::uint8_t> pixels; // as the library takes them: of a page in black and white, a set bit is white
+// The same, or else the sample page in the format that the name ends in.
+DrawnPage ScanOrSample(const std::string &name);
 
-    explicit operator bool() const { return !pixels.empty(); }
-    const std::uint8_t *Row(int y) const { return pixels.data() + std::size_t(y) * nBytesPerLine; }
-};
-
-// szFile such as "receipt-600-bw.pbm.gz". Empty when it cannot be read.
-inline Scan ReadScan(const std::string &szFile)
-{
-    const std::string path = std::string(SCANS_FOLDER) + "/" + szFile;
-    std::FILE *pFile = std::fopen(path.c_str(), "rb");
-    if (!pFile)
-        return {};
-    std::fclose(pFile);
-    pFile = popen(("gzip -dc '" + path + "'").c_str(), "r");
-    if (!pFile)
-        return {};
-    Scan scan;
-    char cKind = 0;
-    int nHighest = 0;
-    bool bRead = std::fscanf(pFile, "P%c %d %d", &cKind, &scan.nWidth, &scan.nHeight) == 3 && scan.nWidth > 0 &&
-                 scan.nHeight > 0 && (cKind == '4' || std::fscanf(pFile, "%d", &nHighest) == 1);
-    std::fgetc(pFile); // the one space before the pixels
-    if (bRead) {
-        scan.nBitsPerPixel = cKind == '4' ? 1 : cKind == '5' ? 8 : 24;
-        scan.nBytesPerLine = (scan.nWidth * scan.nBitsPerPixel + 7) / 8;
-        scan.pixels.resize(std::size_t(scan.nBytesPerLine) * scan.nHeight);
-        bRead = std::fread(scan.pixels.data(), 1, scan.pixels.size(), pFile) == scan.pixels.size();
-    }
-    pclose(pFile);
-    if (!bRead)
-        return {};
-    if (cKind == '4')
-        for (std::uint8_t &byPixels : scan.pixels)
-            byPixels = std::uint8_t(~byPixels);
-    return scan;
-}
+// The numbers behind the first key of that name in the scan's truth, such as "corners" or "skew_deg".
+std::vector<double> TruthOfScan(const std::string &name, const std::string &key);

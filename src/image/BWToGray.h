@@ -1,0 +1,9 @@
+// Black-and-white pages with a byte for each pixel.
+#pragma once
+
+#include "image/Page.h"
+
+// A packed gray page, 255 for white and 0 for black; the second one the other way round. Pixels beyond the bytes of a
+// line count as black. False as MakePage.
+PageBuffer BWToGray8(const ConstPage &bw);
+PageBuffer BWToGray8Inverted(const ConstPage &bw);

@@ -1,0 +1,57 @@
+// The one rule for *pDes, the place where a caller wants its result. What stands there is
+//   - null: a new block is made, and is the caller's once the result is complete;
+//   - the source itself: the result is made elsewhere and then copied there. One that is larger than the source's
+//     memory takes a new block in its place where the library can give the old one back, and is refused otherwise;
+//   - a block of ours: it is made larger where it must be;
+//   - a block of the allocator that the host has installed: the same through that allocator, with Room::RESIZED;
+//   - any other memory of the caller: taken to be large enough. If it is not, the fault comes before the work.
+//
+//     Destination destination(pDes, source);
+//     if (const Outcome made = destination.Make(nWidth, nHeight, Format::GRAY); made.Failed())
+//         return made;
+//     Render(source, destination.page);
+//     destination.HandOver();
+#pragma once
+
+#include "base/Outcome.h"
+#include "image/Page.h"
+
+// What callers of an operation are told about a block that they hand in: that it is filled as it is, or that it is
+// resized. Only then must it be the installed allocator's, which is asked for its size.
+enum class Room { AS_GIVEN, RESIZED };
+
+class Destination
+{
+  public:
+    // The source may be a region of the buffer that *pDes points to. Where nothing is read any more, there is none.
+    explicit Destination(std::uint8_t **pDes, const ConstPage &source = {}, Room room = Room::AS_GIVEN)
+        : m_pDes(pDes), m_source(source), m_room(room)
+    {
+    }
+
+    // Sets the page. With 0 bytes a line it is packed; the padding of a new block is 0. NO_MEMORY, also for a page
+    // without pixels, or ERR_BADVALUE with SS_ILLEGALDATA where a result does not fit in the place of its source.
+    Outcome Make(int nWidth, int nHeight, Format format, int nBytesPerLine = 0);
+
+    Page page; // where the result is to be written: never over the source
+
+    // Without this call a new block is freed and the source stays whole. Afterwards the page is the one at *pDes.
+    void HandOver();
+
+  private:
+    Outcome MakeOwnBlock(std::uint64_t unSize);
+    Outcome MakeBesideSource(std::uint64_t unSize);
+    Outcome UseGivenBlock(std::uint64_t unSize);
+
+    std::uint8_t **m_pDes;
+    ConstPage m_source;
+    Room m_room;
+    Buffer<std::uint8_t> m_block;
+    bool m_bCopyBack = false;
+};
+
+// A finished page, by the same rule. It may lie in *pDes itself.
+Outcome HandOverCopy(std::uint8_t **pDes, const ConstPage &page, Room room = Room::AS_GIVEN);
+
+// For a result that always comes in a block of its own. What *pDes held is given back, unless it is the caller's own.
+void ReplaceDestination(std::uint8_t **pDes, Buffer<std::uint8_t> result);

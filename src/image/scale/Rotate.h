@@ -1,0 +1,19 @@
+// Turns of a page by right angles.
+#pragma once
+
+#include "image/Page.h"
+
+#include <cstdint>
+
+// In 1/128 degree, counter-clockwise as the page is seen.
+constexpr std::uint32_t ANGLE_90 = 11520, ANGLE_180 = 23040, ANGLE_270 = 34560;
+
+// Turns a page and reports what it has become. *ppDst is a Destination that is resized, and may be the source. Rows of
+// the source may be padded; after a quarter turn they are not.
+//
+// Black and white turns by whole bytes: the bits that fill up a line count as pixels, a line that is shorter than the
+// width has only the pixels that it holds, and a quarter turn loses the up to seven rows that make no byte, the bottom
+// ones by ANGLE_90, the top ones by ANGLE_270.
+//
+// 0, or ERR_LOWMEMORY. Of other angles and of Format::NONE nothing is converted and nothing reported.
+std::int32_t RotateImageRightAngle(const ConstPage &src, std::uint8_t **ppDst, std::uint32_t unAngle, Page *pTurned);

@@ -1,0 +1,103 @@
+#include "image/Destination.h"
+
+#include "base/Guard.h"
+#include "support/Pages.h"
+#include "support/ScarceMemory.h"
+#include "support/ShortBuffer.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+// An operation that would lose rows if it wrote over its source: upside down, and so many times below itself.
+Outcome Flip(const ConstPage &src, std::uint8_t **pDes, int nTimes = 1, Room room = Room::AS_GIVEN)
+{
+    Destination destination(pDes, src, room);
+    const Outcome made = destination.Make(src.nWidth, src.nHeight * nTimes, src.format);
+    if (made.Failed())
+        return made;
+    for (int y = 0; y < destination.page.nHeight; ++y)
+        std::memcpy(destination.page.Row(y), src.Row(src.nHeight - 1 - y % src.nHeight), std::size_t(src.RowBytes()));
+    destination.HandOver();
+    EXPECT_EQ(destination.page.pPixels, *pDes);
+    return made;
+}
+
+const DrawnPage &Source()
+{
+    static const DrawnPage PAGE = DrawnPage(40, 30).Fill(0, 0, 40, 10, 0);
+    return PAGE;
+}
+
+bool IsFlipped(const std::uint8_t *pResult)
+{
+    return SamePixels(PackedView(pResult, 40, 30), DrawnPage(40, 30).Fill(0, 20, 40, 10, 0).View());
+}
+
+std::uint8_t *OurBlock(std::uint32_t unSize)
+{
+    return static_cast<std::uint8_t *>(AllocateMemory(nullptr, unSize, 0));
+}
+} // namespace
+
+TEST(Destination, IsMadeOrMadeLargerWhereTheLibraryCan)
+{
+    for (const std::uint32_t unGiven : {0u, 10u, 1200u}) {
+        Result result;
+        std::uint8_t *const pGiven = result.pDes = OurBlock(unGiven);
+        ASSERT_EQ(Flip(Source().View(), &result.pDes), SUCCESS);
+        EXPECT_TRUE(IsFlipped(result.pDes));
+        EXPECT_TRUE(unGiven < 1200 || result.pDes == pGiven);
+    }
+}
+
+TEST(Destination, MayBeTheBufferOfTheSource)
+{
+    for (DrawnPage page : {Source(), Source().Padded(3), Source().AsRegion(5, 7)}) {
+        std::uint8_t *pDes = page.data();
+        ASSERT_EQ(Flip(page.View(), &pDes), SUCCESS);
+        ASSERT_EQ(pDes, page.data());
+        EXPECT_TRUE(IsFlipped(pDes));
+    }
+}
+
+TEST(Destination, OutgrowsItsSourceOnlyInABlockThatCanBeGivenBack)
+{
+    DrawnPage page = Source();
+    std::uint8_t *pDes = page.data();
+    EXPECT_EQ(Flip(page.View(), &pDes, 2), (Outcome{ERR_BADVALUE, SS_ILLEGALDATA}));
+    EXPECT_EQ(page.pixels, Source().pixels);
+
+    const ScarceMemory counted(10);
+    Result result;
+    ASSERT_EQ(HandOverCopy(&result.pDes, page.View()), SUCCESS);
+    ASSERT_EQ(Flip(PackedView(result.pDes, 40, 30), &result.pDes, 2), SUCCESS);
+    EXPECT_TRUE(IsFlipped(result.pDes + 1200));
+    EXPECT_EQ(ScarceMemory::Live(), 1);
+}
+
+TEST(Destination, AsksTheHostsAllocatorOnlyAboutBlocksThatAreResized)
+{
+    SetAllocFunctions(std::malloc, std::free, std::realloc, malloc_usable_size);
+    std::uint8_t abyOwn[1200], *pOwn = abyOwn, *pHosts = static_cast<std::uint8_t *>(std::malloc(10));
+    EXPECT_EQ(Flip(Source().View(), &pOwn), SUCCESS);
+    EXPECT_TRUE(IsFlipped(abyOwn));
+    EXPECT_EQ(Flip(Source().View(), &pHosts, 1, Room::RESIZED), SUCCESS);
+    EXPECT_TRUE(IsFlipped(pHosts));
+    FreeMemory(pHosts);
+    SetAllocFunctions(nullptr, nullptr, nullptr, nullptr);
+}
+
+TEST(Destination, StaysAsItWasAfterAFailure)
+{
+    const ShortBuffer buffer;
+    std::uint8_t *pShort = buffer.get(), *pNone = nullptr;
+    EXPECT_TRUE(Guarded([&] { Flip(Source().View(), &pShort, 4); }));
+    EXPECT_EQ(pShort[0], 0);
+
+    const ScarceMemory scarce(1);
+    EXPECT_TRUE(Guarded([&] { Flip(PackedView(buffer.get(), 100, 50), &pNone); }));
+    EXPECT_EQ(Flip(Source().View(), &pNone), NO_MEMORY);
+    EXPECT_EQ(pNone, nullptr);
+    EXPECT_EQ(ScarceMemory::Live(), 0);
+}
