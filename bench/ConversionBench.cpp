@@ -1,4 +1,4 @@
-// Conversions, packing, turns and resampling of an A4 page at 300 dpi on one thread, beside a memcpy of the same bytes.
+// Conversions, packing, turns and resampling of an A4 page at 300 dpi on one thread.
 #include "image/PixelFormats.h"
 #include "image/scale/Resample.h"
 #include "image/scale/Rotate.h"
@@ -26,11 +26,6 @@ template <class Convert> void Run(benchmark::State &state, Format from, Format t
         benchmark::ClobberMemory();
     }
     state.SetBytesProcessed(state.iterations() * std::int64_t(src.pixels.size()));
-}
-
-void BM_memcpy(benchmark::State &state)
-{
-    Run(state, FormatOfBits(state.range(0)), FormatOfBits(state.range(0)), CopyPixels);
 }
 
 void BM_Gray2BW(benchmark::State &state)
@@ -70,7 +65,6 @@ void BM_ScaleTo200Dpi(benchmark::State &state)
 }
 } // namespace
 
-BENCHMARK(BM_memcpy)->Arg(1)->Arg(8)->Arg(24)->Arg(32)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Gray2BW)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Color2BW)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_Color2Gray)->Unit(benchmark::kMicrosecond);

@@ -1,10 +1,9 @@
-// 3x3 filters on an A4 page at 300 dpi, on the library's thread team, beside a memcpy of the same bytes.
+// 3x3 filters on an A4 page at 300 dpi, on the library's thread team.
 #include "image/maps/ByteMaps.h"
 #include "image/maps/Morphology.h"
 #include "support/Pages.h"
 
 #include <benchmark/benchmark.h>
-#include <cstring>
 
 namespace
 {
@@ -22,10 +21,6 @@ template <class Filter> void Run(benchmark::State &state, Filter filter)
     state.SetBytesProcessed(std::int64_t(state.iterations()) * WIDTH * HEIGHT);
 }
 
-void BM_memcpy(benchmark::State &state)
-{
-    Run(state, [](auto src, auto dst, auto) { std::memcpy(dst.pPixels, src.pPixels, src.Extent()); });
-}
 void BM_Dilate(benchmark::State &state)
 {
     Run(state, [](auto src, auto dst, auto) { comDilate3x3_C1M(src, dst, {}, 1); });
@@ -52,7 +47,6 @@ void BM_ByteMapGrow(benchmark::State &state)
 }
 } // namespace
 
-BENCHMARK(BM_memcpy)->UseRealTime();
 BENCHMARK(BM_Dilate)->UseRealTime();
 BENCHMARK(BM_DilateMasked)->UseRealTime();
 BENCHMARK(BM_Close)->UseRealTime();

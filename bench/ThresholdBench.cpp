@@ -1,4 +1,4 @@
-// Both methods of the dynamic threshold on an A4 page at 300 dpi, beside a memcpy of the page in gray.
+// Both methods of the dynamic threshold on an A4 page at 300 dpi.
 #include "bilevel/lThreshold.h"
 #include "platform/FaultTrap.h"
 #include "support/Pages.h"
@@ -40,16 +40,6 @@ std::vector<std::uint8_t> DrawLetter(int nPaper, int nPixelBytes)
     return page;
 }
 
-void BM_memcpy(benchmark::State &state)
-{
-    const std::vector<std::uint8_t> page = DrawLetter(225, 1);
-    std::vector<std::uint8_t> copy(page.size());
-    for (auto _ : state) {
-        std::memcpy(copy.data(), page.data(), page.size());
-        benchmark::ClobberMemory();
-    }
-}
-
 void BM_DoScanEye(benchmark::State &state)
 {
     const int nPaper = int(state.range(1)), nPixelBytes = int(state.range(2));
@@ -71,7 +61,6 @@ void BM_DoScanEye(benchmark::State &state)
 }
 } // namespace
 
-BENCHMARK(BM_memcpy)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_DoScanEye)
     ->ArgNames({"mode", "paper", "bytes", "team"})                // team 0: the library's own
     ->ArgsProduct({{BWMODE_DYNAMIC}, {225, 150}, {1, 3}, {1, 0}}) // 150: the gamma table is needed

@@ -2,7 +2,8 @@
  *
  * An image export takes the page, the address through which it hands back its result, the record NIDATA that
  * describes both, and the address of a status. It returns 0 or one of the ERR_ codes. Result buffers belong to the
- * caller, who gives them back with FreeMemory. */
+ * caller, who gives them back with FreeMemory; also after a failure, if a late step failed and *pDes holds the page of
+ * the step before. Any thread may call that has 256 KB of stack to spare. */
 #ifndef QUILLMARCH_H
 #define QUILLMARCH_H
 
@@ -146,7 +147,7 @@ typedef struct NIBANDS {
 } NIBANDS;
 
 typedef struct NIADJUSTMENT {
-    int16_t Left, Top, Right, Bottom; /* positive cuts more */
+    int16_t Left, Top, Right, Bottom; /* positive widens */
 } NIADJUSTMENT;
 
 typedef struct NIOUTIMAGE {
@@ -193,6 +194,39 @@ typedef struct NIDATA {
     NIOUTIMAGE OutImage;
 } NIDATA;
 
+/* A colour for AdvColorDrop3 to drop. */
+typedef struct CustomColor {
+    uint8_t Drop_R, Drop_G, Drop_B;
+    uint8_t Tolerance;
+    uint8_t BackgroundLevel;
+    uint8_t Reserved[64];
+} CustomColor;
+
+typedef struct CustomColorStructure {
+    CustomColor *DropColor;
+    uint8_t DropNum;
+} CustomColorStructure;
+
+typedef struct MagnificationParameters {
+    uint16_t Algorithm; /* 1 the document feeder, 2 the flatbed */
+    uint16_t Reserved;
+    uint16_t Resolution;
+    uint16_t ImageSide;
+} MagnificationParameters;
+
+typedef struct ProofreadParameters {
+    uint8_t Reserved1[8];
+    uint8_t ChartType; /* 1 or 2 */
+    uint8_t Reserved2[2];
+    uint16_t Resolution;
+} ProofreadParameters;
+
+/* What the crop exports tell about a sheet. */
+typedef struct DocInfo {
+    float SkewAngle; /* degrees */
+    uint16_t BadPixels;
+} DocInfo;
+
 #pragma pack(pop)
 
 /* A caller's own allocator. */
@@ -200,6 +234,8 @@ typedef void *(*QMAllocateFunction)(size_t nSize);
 typedef void (*QMFreeFunction)(void *pBlock);
 typedef void *(*QMReallocateFunction)(void *pBlock, size_t nSize);
 typedef size_t (*QMBlockSizeFunction)(void *pBlock);
+
+/* ---- The library ---- */
 
 /* Start and end. Calls are counted: the first InitializeLib starts the library, the last TerminateLib ends it. */
 QM_API int32_t InitializeLib(const char *szReserved);
@@ -219,8 +255,11 @@ QM_API int32_t IdentifyProductSetting(const char *szID, const char *szDataFile, 
 /* Returns the length written; the text ends in a zero only when there is room for it. */
 QM_API int32_t GetQuillmarchVersion(int32_t nSize, char *szVersion);
 
-/* Gives back a buffer that the library handed out. Always 0; what is no live buffer is left alone. */
+/* Gives back a buffer that the library handed out. Always 0. Any other address is left alone, or goes to the
+ * caller's allocator while one is installed. */
 QM_API int32_t FreeMemory(void *pBlock);
+
+/* ---- Black and white ---- */
 
 /* Turns a gray or colour page into black and white by a threshold that follows paper and print; OutImage.BW tells how,
  * and bit 0 of OutImage.OutMode must be set. *pDes is a page supplied by the caller: OutImage.BW.BytesPerLine (0 stands
@@ -228,6 +267,327 @@ QM_API int32_t FreeMemory(void *pBlock);
  * place; the old one is freed if it came from the library. While SetAllocFunctions is in force, a page from elsewhere
  * must come from that allocator, and goes back to it. */
 QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* ---- Straightening and cropping ---- */
+
+/* OutImage.AutoCrop */
+#define AUTOCROP_CROP 0x01
+#define AUTOCROP_WITHIN_IMAGE 0x02     /* with ROTATE_NONE: the result does not reach beyond the scan */
+#define AUTOCROP_FIXED_SIZE 0x04       /* the sheet comes centred at the top of OutImage.ImageWidth x ImageHeight */
+#define AUTOCROP_NO_CARRIER_SHEET 0x10 /* the scan shows a bare sheet */
+#define AUTOCROP_SIDES_APART 0x40      /* duplex: without it the rear is cut and turned as the front's mirror image */
+
+/* OutImage.Rotate */
+#define ROTATE_NONE 0
+#define ROTATE_DESKEW 1
+#define ROTATE_DESKEW_BY_PRINT 2 /* straight, and turned so that the print stands upright; see OutImage.AOMode */
+#define ROTATE_DESKEW_90 3       /* straight, and turned clockwise */
+#define ROTATE_DESKEW_270 4
+#define ROTATE_DESKEW_180 5
+#define ROTATE_BY_PRINT 6
+
+/* InImage.BackgroundType. The first two count where InImage.BackgroundColor is below 64, or 240 and more. */
+#define BACKING_USERDEFINED 0x01 /* that level is trusted more than a measurement far from it */
+#define BACKING_NONUNIFORMBLACK 0x02
+#define BACKING_BOTTOMONLY 0x04 /* sheets begin in the first row of the scan: the backing shows below them */
+#define BACKING_NONUNIFORM 0x08 /* its level and colour are no guide, for this page and all later ones */
+
+/* OutImage.BadPixelRemoval. It is read with the first page that the process crops. */
+#define BADPIXELS_FILL 0x01     /* columns of dead sensor elements are filled from their neighbours */
+#define BADPIXELS_ADAPTIVE 0x02 /* a stricter search for them */
+
+/* Finds the sheet on a gray or colour scan of at least 50 dots per inch and hands it back as OutImage.AutoCrop and
+ * Rotate ask, widened by OutImage.AdjCrop. With EDGE_AUTOMODE in OutImage.EdgeCleanup its dark borders are painted
+ * over, as deep as OutImage.Edge; with EDGE_TAIWANIDCARD a card is cut from its pouch, and the status names its side.
+ * What lies outside the scan gets OutImage.Gray.BackgroundColor or Color.BackgroundColorR, G and B. A scan on which no
+ * sheet is found comes back whole; all that lies on a FLATBED scan, of 8 or 24 bits, is taken for one sheet.
+ * The result is packed, in the size that OutImage.ImageWidth and ImageHeight tell afterwards; gray stays gray, colour
+ * gets the layout of OutImage.OutMode. *pDes may be null for a new block, pSrc, or memory that is large enough: for the
+ * size that DeskewCropCont would expect, which may be more than comes out.
+ * pDocInfo may be null; its angle is positive for a sheet that lay turned clockwise.
+ * Pages whose InImage.CurPages counts up make a run, whose backing is measured on its first sheet. A failure ends the
+ * run. The library crops one page at a time: other threads wait. */
+QM_API int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus);
+
+/* The same in two calls, for a sheet feeder whose pages follow one another in one stream of lines. This one analyses a
+ * page and writes the size to expect, pDocInfo, and how many of the following lines the lowest corner of the sheet
+ * reaches into. It does not touch *pDes. With null for both pSrc and pDes it ends the run. */
+QM_API int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus,
+                              int32_t *plSrcRequestLines);
+
+/* Hands out the page analysed last, once; pSrc and the record are those of that call. pSrcRequest holds the following
+ * lines, as wide and as far apart as those of the page, or is null. They are kept as the beginning of the side's next
+ * page, which therefore starts after them. */
+QM_API int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrcRequest,
+                                      int32_t *pStatus, int32_t lSrcRequestLines);
+
+/* DeskewCrop of an identity card: of both sides of a duplex scan, which share the record and come out in one size, or
+ * of one side, for which the status says SS_TAIWANIDCARDFRONT or SS_TAIWANIDCARDREAR. OutImage.EdgeCleanup should have
+ * EDGE_TAIWANIDCARD. After a failure no new block is left in *pDes1 or *pDes2. */
+QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t **pDes1, uint8_t **pDes2, NIDATA *pNi,
+                            void *pReserved, int32_t *pStatus);
+
+/* ---- Edges and corners of a cropped page ---- */
+
+/* OutImage.EdgeCleanup, bits. The fill colour is the background colour in OutImage.BW, Gray or Color, by the source. */
+#define EDGE_FIXMODE 0x01             /* the bands OutImage.Edge, in pixels, get the fill colour */
+#define EDGE_AUTOMODE 0x02            /* dark borders are found and painted over; not with EDGE_FIXMODE */
+#define EDGE_TAIWANIDCARD 0x04        /* an identity card is cut out of its pouch; colour pages only */
+#define EDGE_TAIWANIDCARDBORDER 0x0C  /* with 0.1 inch round it; EdgeCleanup takes it for EDGE_TAIWANIDCARD */
+#define EDGE_FILLROUNDCORNER 0x10     /* dark backing in the round corners of a card gets the fill colour */
+#define EDGE_FILLCORNER 0x20          /* in corners of any shape */
+#define EDGE_DETECTDOCUMENTCOLOR 0x40 /* the page's own colour takes the place of the fill colour */
+#define EDGE_AUTOTEARMODE 0x82        /* EDGE_AUTOMODE for torn edges */
+
+/* Cleans the edges of the region of a gray or colour page; a black-and-white one takes EDGE_FIXMODE only. First the
+ * card is cut out, then either dark borders go, or corners and bands are filled.
+ * With EDGE_AUTOMODE the bands are the deepest that a border may be (0.02 to 0.5 inch), and it is painted like the
+ * paper beside it; with all four 0 it may have any depth and gets the fill colour. InImage.BackgroundColor is the level
+ * of the backing, and OutImage.EdgeAutoModeFactor, -10 to 10, makes less or more count as dark. The rear of a DUPLEX
+ * card comes out in the size of its front, unless OutImage.AutoCrop has AUTOCROP_SIDES_APART.
+ * The result is packed, in the size written to OutImage.ImageWidth and ImageHeight; colour takes the layout of
+ * OutImage.OutMode, where 0 becomes the scan mode. *pDes is null for a new block, or memory of the caller's, also the
+ * source; with no mode that does anything it is left alone. A page in which no identity card is found stays whole,
+ * with status 0. SS_NOTHINGFOUND: the last step left the page as it was, being too small to tell its borders, or, for
+ * its corners, of neither the size nor the shape of a card. A resolution of 0 counts as 300 dpi. */
+QM_API int32_t EdgeCleanup(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* OutImage.DetectDogEar: corners to leave out, and the smallest fold that counts, in steps of 0.08 inch. */
+#define DOGEAR_NOT_TOPLEFT 0x80
+#define DOGEAR_NOT_TOPRIGHT 0x40
+#define DOGEAR_NOT_BOTTOMLEFT 0x20
+#define DOGEAR_NOT_BOTTOMRIGHT 0x10
+#define DOGEAR_LENGTH 0x0F /* 0 looks for nothing */
+
+/* Whether a corner of the region of a gray or colour page is folded over, so that the backing (InImage.BackgroundColor)
+ * or the fill colour shows there: then the status is SS_DOGEAR. SS_NOTHINGFOUND for a page of less than an inch. */
+QM_API int32_t DetectDogEar(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* ---- Enhancement ---- */
+
+/* OutImage.Filter */
+#define FILTER_BLUR 1
+#define FILTER_SHARPEN 2
+#define FILTER_UNSHARPMASK 3 /* sharpens edges, and leaves the grain of the paper alone */
+
+/* Filters the region of a gray or colour page by OutImage.Filter, with the strength OutImage.Mask (0 copies, 15 is the
+ * most); the resolution decides how far the filter reaches. The result has the format and the BytesPerLine of the
+ * source. *pDes may be null for a new block, a buffer of the caller, or pSrc; the result begins there. Any other
+ * Filter succeeds and leaves *pDes alone. Writes the size, and the scan mode into OutImage.OutMode. */
+QM_API int32_t DoFilter(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Whitens each pixel of a black-and-white page that has at most OutImage.DespeckleLimit black pixels, itself among
+ * them, within OutImage.DespeckleSize pixels. With OutImage.DespeckleMode 0 the page is inverted first, and comes out
+ * inverted. *pDes may be null, pSrc, or a block, which is made larger where it must be and the library can. Writes the
+ * size and OutImage.BW.BytesPerLine, (Pixel + 7) / 8. */
+QM_API int32_t DoDespeckle(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* OutImage.Gray.Mode; from 2 on the tones stay as they are */
+#define GRAYMODE_DOCUMENT 0
+#define GRAYMODE_PHOTO 1
+
+#define GRAYOPTION_AUTOCONTRAST 51
+
+/* Turns a page of 8 or 24 bits into gray by OutImage.Gray.ColorFilter (0 luminance, 1 red, 2 green, 3 blue) and
+ * improves its tones by OutImage.Gray.Mode. A document is white from OutImage.Gray.BackgroundLevel on at the latest
+ * (0 stands for 230); the setting AutoPercent tells how many pixels may be lost at each end, in 1/100 percent. *pDes is
+ * supplied by the caller, Pixel times Line bytes, and may be pSrc. plOption is null or points to a GRAYOPTION.
+ * A colour photograph with COLORFILTER_CUSTOM is AdvColorDrop's, and needs GRAYIMAGE or BWIMAGE in OutImage.OutMode. */
+QM_API int32_t GrayQuality(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const int32_t *plOption, int32_t *pStatus);
+
+/* GrayQuality with GRAYOPTION_AUTOCONTRAST: a document's paper and print are found as the peaks of its histogram. */
+QM_API int32_t AutoContrast(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* MagnificationParameters.Algorithm */
+#define MAGNIFICATION_FEEDER 1
+#define MAGNIFICATION_FLATBED 2
+
+/* Corrects the scale of a page of 8 or 24 bits by the calibration that InitializeLib found in the library's folder:
+ * NuvarIMPD.ini for the feeder, NuvarIMPDFB.ini for the flatbed, each with a file for every resolution. Without one for
+ * the page, and for a page larger than the unit takes, the result is a copy. InImage.ScanMode is GRAYIMAGE or
+ * COLORIMAGE with no other bit. *pDes receives a new block with packed lines, whatever it held, and OutImage its size.
+ * pStatus must not be null. */
+QM_API int32_t ImageMagnification(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi,
+                                  const MagnificationParameters *pParameters, void *pReserved, int32_t *pStatus);
+
+/* Measures a gray scan of the calibration chart at 150, 200, 300, 400 or 600 dpi, and writes NuvarIMPD.ini and the file
+ * of that resolution into the current folder, for the host to copy into the library's. ERR_ENGINE when there is no grid
+ * or the files cannot be written. pStatus must not be null. */
+QM_API int32_t ImageMagnificationProofread(const uint8_t *pSrc, NIDATA *pNi, const ProofreadParameters *pParameters,
+                                           void *pReserved, int32_t *pStatus);
+
+/* Makes several pages of one scan, to be fetched with GetMultipleImage; the status tells how many. Of 24 bits: a gray
+ * one by OutImage.Gray and a black-and-white one by OutImage.BW, also in Group 4, as the bits GRAYIMAGE and BWIMAGE of
+ * OutImage.OutMode ask. Of 8 bits: the black-and-white one, never compressed. Pages of an earlier call that were not
+ * fetched are dropped, whichever thread made them. */
+QM_API int32_t MultiStream(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Hands out a page that waits: the first of a kind in OutImage.OutMode or, if that is 0, the next, whose kind is
+ * written there. *pDes is null or a block as for DoDespeckle. Writes the size; the status tells how many pages are
+ * left. SS_NOTFOUND comes with ERR_BADVALUE when none is of that kind, and with ERR_ENGINE and a null *pDes when none
+ * waits. */
+QM_API int32_t GetMultipleImage(const uint8_t *pUnused, uint8_t **pDes, NIDATA *pNi, float *pAngle, int32_t *pStatus);
+
+/* ---- Backgrounds ---- */
+
+/* OutImage.BackgroundSmooth. What becomes of the background; without one of these three every colour of it is made
+ * flat, or with an OutImage.Mask of 0 or 1 all of them become the paper's: */
+#define BGPFILLMAIN 0x40      /* its main colour becomes the fill colour */
+#define BGPFILLALL 0xC0       /* all its colours become the fill colour */
+#define BGPFILLWITHPAPER 0xC2 /* all its colours become the main one */
+/* The kind of page, which with an OutImage.Mask above 0 has print found by the dynamic threshold, not by one level: */
+#define BGPDOCTYPETEXT 0x10
+#define BGPDOCTYPEPHOTO 0x20
+#define BGPDOCTYPEMIXED 0x30
+#define BGPHATCHREMOVAL 0x01   /* colours that are made flat lose their halftone screens; filling always does that */
+#define BGPCOLORCORRECTED 0x04 /* the scanner has corrected the colours */
+
+/* Evens out or replaces the background of a gray or colour region and keeps its print. OutImage.Mask is the
+ * sensitivity, 0 to 5; exactly 4 with BGPFILLALL or BGPFILLWITHPAPER replaces everything that is not print. The fill
+ * colour is OutImage.Gray.BackgroundColor, or OutImage.Color.BackgroundColorR, G and B. The result has the format and
+ * the BytesPerLine of the source; *pDes is null for a new block, the source, or a buffer of the caller. Writes
+ * OutImage.ImageWidth and ImageHeight. A region under an inch either way comes back as it is, with SS_NOTHINGFOUND.
+ * Making colours flat with a kind of page and without BGPHATCHREMOVAL takes 8 or 24 bits and XRes equal to YRes. */
+QM_API int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* ---- Dropping and keeping colours ---- */
+
+/* These four take a colour page from pSrc on and make the kind of page in OutImage.OutMode, by the settings of that
+ * kind in OutImage.BW, Gray or Color. The result is packed, in the size written to OutImage.ImageWidth and ImageHeight.
+ * Black and white has lines of OutImage.BW.BytesPerLine (0: chosen and written back), by the dynamic threshold with
+ * BWMODE_DYNAMIC and else by BW.Threshold; the three dropouts deliver it in Group 4 as lThreshold does. Unless said
+ * otherwise *pDes is supplied by the caller and may be pSrc; null is answered with ERR_LOWMEMORY. */
+
+/* ColorFilter */
+#define COLORFILTER_NONE 0
+#define COLORFILTER_RED 1
+#define COLORFILTER_GREEN 2
+#define COLORFILTER_BLUE 3
+#define COLORFILTER_CUSTOM 4 /* a colour of the caller's */
+#define COLORFILTER_AUTO 5   /* with ADVDROP_FAST or ADVDROP_QUALITY: the colours of which the page has most */
+
+/* AdvDrop, bits. The others count together with the first. */
+#define ADVDROP_ON 0x01
+#define ADVDROP_RED_ONLY 0x04 /* gray, with one of the last two: any of these three gives the ColorFilter's channel */
+#define ADVDROP_GREEN_ONLY 0x08
+#define ADVDROP_BLUE_ONLY 0x10
+#define ADVDROP_DISTANCE 0x20 /* gray, with one of the last two: the tones are not stretched to black and white */
+#define ADVDROP_FAST 0x40     /* the automatic dropout, with typical inks of the ColorFilter's colour */
+#define ADVDROP_QUALITY 0x80  /* and with those that it finds on the page */
+
+/* Makes gray or black and white of 24 bits, without one colour: pixels whose ColorFilter channel is ahead of both
+ * others by more than DropThreshold become white. With COLORFILTER_CUSTOM the colour is RDropValue, GDropValue and
+ * BDropValue, give or take DropTolerance degrees of hue, and on gray its pixels get Gray.BackgroundColor. Gray is white
+ * from Gray.BackgroundLevel on (so 0 makes all of it white), and is improved by Gray.Mode. Without ADVDROP_ON, gray and
+ * the dynamic threshold take the filter's channel as it is. The dynamic threshold writes InImage.BackgroundColor. */
+QM_API int32_t AdvColorDrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Takes 24 or 32 bits, and chooses by ColorFilter and AdvDrop:
+ * - COLORFILTER_CUSTOM drops the first colour of pColorList (red, green, blue; white ends the list), and the fewer of
+ *   its neighbours the higher DropThreshold is, 0 to 20. Elsewhere the list may be null, but for the last case.
+ * - COLORFILTER_NONE, or ADVDROP_ON alone, is AdvColorDrop.
+ * - ADVDROP_FAST and ADVDROP_QUALITY measure the paper, and draw what is not the form as ink on white; DropThreshold is
+ *   0 to 20, usually 10. *pDes may be null. Black and white is always dynamic, in Pixel / 8 bytes a line. They write
+ *   BW.Threshold, BW.Sensitivity and Gray.Mode; where COLORFILTER_AUTO finds no colour, the result is the page's
+ *   luminance, and Gray.ColorFilter becomes 0. Status SS_NOTHINGFOUND: the page was too small to look for colours,
+ *   or, with ERR_ENGINE, they cannot be told from the paper.
+ * - A colour result has 24 bits. Of a channel's filter ADVDROP_ON alone is the fast automatic dropout here; with
+ *   ADVDROP_FAST or ADVDROP_QUALITY the pixels in which the channel is ahead become white.
+ * Above 300 dpi both ways the work is done at 300 dpi and scaled back; *pDes may then be null for gray and colour, and
+ * black and white has (Pixel + 7) / 8 bytes a line. */
+QM_API int32_t AdvColorDrop2(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pColorList,
+                             int32_t *pStatus);
+
+/* AdvColorDrop2 for gray and black and white, always at the page's own resolution. COLORFILTER_CUSTOM drops up to three
+ * colours, each with a Tolerance of 0 to 100 and, for gray, the BackgroundLevel that its pixels get. Black entries are
+ * taken out of the list, and DropNum is lowered. pColors must not be null. */
+QM_API int32_t AdvColorDrop3(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, CustomColorStructure *pColors,
+                             int32_t *pStatus);
+
+/* The reverse of AdvColorDrop: one colour and dark print stay, and the rest becomes white, or Gray.BackgroundColor.
+ * Sets AdvDrop to ADVDROP_ON, and rewrites the filter of a channel as COLORFILTER_CUSTOM with its pure colour and a
+ * DropTolerance of 20. Gray.Mode and BW.Compression do not count. */
+QM_API int32_t AdvColorKeep(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* ---- Blank pages ---- */
+
+/* Tells whether a page is blank: status SS_BLANKPAGE, else 0. The page begins at pSrc and is read by InImage.ScanMode,
+ * Pixel, Line, BytesPerLine and XRes (50 at least). InImage.BackgroundColor says which backing may show round the
+ * sheet; a value up to 60 is written back as 0, one from 180 on as 255. The higher OutImage.BlankThreshold, 0 to 100,
+ * the fainter and smaller the print that counts; near 100 even grain and what shines through from the other side do.
+ * With an OutImage.RefBlankSize the page is blank when its Group 4 file would have fewer bytes than that. Crop it
+ * first: much dark backing passes for the paper and hides the print. A page of under 200 pixels or 100 lines is then
+ * blank when its rarer tone covers at most 2 x BlankThreshold percent of it, and always with 1.
+ * With the setting DeviceGroupFlag an earlier method decides, which wants a cropped page too, leaves BackgroundColor
+ * alone, and allows every such small page (100 - BlankThreshold) / 100 percent.
+ * OutImage.ImageWidth and ImageHeight become the page's size. ERR_FAILURE for a page that cannot be judged, ERR_ENGINE
+ * for a buffer that is shorter than the record says. */
+QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,
+                                  int32_t *pStatus);
+
+/* ---- Orientation ---- */
+
+/* OutImage.AOMode. The area is OutImage.AOArea, in pixels, its right and bottom included. */
+#define AOMODE_QUICK 0        /* stops as soon as some characters agree */
+#define AOMODE_THOROUGH 1     /* every character of the page has a vote */
+#define AOMODE_QUICK_INSIDE 2 /* the same two, within the area */
+#define AOMODE_THOROUGH_INSIDE 3
+#define AOMODE_QUICK_OUTSIDE 4 /* and without it */
+#define AOMODE_THOROUGH_OUTSIDE 5
+#define AOMODE_FAINT_PRINT 6 /* as the first, then with many thresholds: for cards; slow on large pages */
+
+/* Finds which way the print stands and sets the page upright. Takes 1, 8, 24 or 32 bits a pixel from pSrc on, and reads
+   InImage.XRes, OutImage.AOMode and AOArea. The status tells by how much the print was turned clockwise,
+   SS_ORIENTATION0 to SS_ORIENTATION270, or is SS_NOTHINGFOUND, and the page then comes out as it stands.
+   *pDes may be null, pSrc, or a block of the library, which is made large enough. The new size is in
+   OutImage.ImageWidth and ImageHeight, for black and white the bytes of a line in OutImage.BW.BytesPerLine; a quarter
+   turn leaves no padding. Black-and-white lines may have Pixel / 8 bytes, as lThreshold makes them. For a page without
+   pixels *pDes stays as it is. With ROTATE_BY_PRINT in OutImage.Rotate there is only the status, and pDes may be null.
+   The padding of black-and-white lines is turned with them, so the last line must have its own too.
+   ERR_NOTSUPPORT before InitializeLib. */
+QM_API int32_t AutoOrientation(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* The same status without a page, always by the library's own engine. InImage.ScanMode says what the pixels are. The
+   four bytes at *pDes, a new block where that is null, receive the angle in 1/128 degree as an int32_t, -1 for none. */
+QM_API int32_t AutoOrientationOnlyDetectAngle(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved,
+                                              int32_t *pStatus);
+
+/* ---- What kind of page it is ---- */
+
+/* OutImage.OutMode: colour is what differs from the paper, so that tinted paper alone makes no colour page. */
+#define AUTOCOLOR_BACKGROUND 0x4000
+
+/* Tells whether a page of 24 bits needs colour: status SS_COLORPAGE or SS_BWPAGE. The higher OutImage.ACThreshold, 1 to
+ * 99, the stronger and larger a colour must be; other values take the setting of the scanner model, usually 37.
+ * With a null pDes or *pDes that is all. Otherwise *pDes is a page supplied by the caller, as large as the source, and
+ * may be pSrc. A colour page is copied there with its BytesPerLine. Any other is converted as the bits of
+ * OutImage.OutMode ask: GRAYIMAGE as by GrayQuality, else BWIMAGE as by lThreshold, Group 4 included, and the status is
+ * then 0; with BWMODE_FIXED by OutImage.BW.Threshold and ColorFilter, and it stays SS_BWPAGE. OutImage.ImageWidth and
+ * ImageHeight tell the size of a colour page or a converted one. ERR_ENGINE when decision or conversion fail. */
+QM_API int32_t AutoColorDetection(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Chooses the resolution for a page of 8 or 24 bits that was scanned at 300 dpi: 200 from a length of 157 mm on, else
+ * 300. That number is the status. The page comes back in it, packed, as OutImage.OutMode says: BWIMAGE (white from 128
+ * on), GRAYIMAGE (both by OutImage.Gray.ColorFilter) or COLORIMAGE; with any other value there is no page. *pDes may be
+ * null for a new block, pSrc, or memory that is large enough. Writes the size, for black and white
+ * OutImage.BW.BytesPerLine, and clears OutImage.Option. A gray page that is asked for in colour comes back as it is,
+ * with ERR_NOTSUPPORT. Without memory the result is ERR_LOWMEMORY, or SS_LOWMEMORY where the resampling lacks it. */
+QM_API int32_t AutoResolution(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Judges the region of a gray or colour page, less the bands OutImage.Edge, by its main colours. The status is
+ * SS_DOCTYPE_1 (text on a mostly dark page), SS_DOCTYPE_2 (photo), SS_DOCTYPE_MIXED (also anything of the size of a
+ * card), or 0 where nothing speaks for one of them, as with plain print on light paper.
+ * With the setting DeviceGroupFlag only the outer 0.1 inch counts: SS_DOCTYPE_2 where it is uneven, without any grain,
+ * or darker than the setting DTBRONTAVELPhotoThreshold (68; read once, with the first page), else 0. */
+QM_API int32_t DocumentType(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Returns 1 when a page of GRAYIMAGE or COLORIMAGE is the front or the rear of a national identity card of mainland
+ * China, else 0 or an ERR_ code. The page must be cropped to the card, upright or upside down, and have 150 dpi or
+ * more. The status is not written. */
+QM_API int32_t DetectChinaIDCard(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,
+                                 int32_t *pStatus);
+
+/* ---- Support ---- */
 
 /* Sends a debug log to the server named in the settings file, or to szIP and unPort. */
 QM_API void Fenra_UploadData_Interface(const void *pBody, int32_t BodyLen, const char *szLog, const char *szFile,

@@ -5,6 +5,7 @@
 #include "base/LiveBlocks.h"
 #include "base/Log.h"
 #include "base/MemoryUsage.h"
+#include "base/MemoryWatch.h"
 #include "platform/Clock.h"
 #include "platform/Heap.h"
 #include "platform/Locks.h"
@@ -40,6 +41,8 @@ bool IsPlain()
 {
     return !bAllocatorsUsed.load(std::memory_order_relaxed) && DebugLevel.load(std::memory_order_relaxed) == 0;
 }
+
+thread_local unsigned tunRefusals __attribute__((tls_model("initial-exec"))) = 0;
 
 const AllocFunctions &AllocatorOf(int nOrigin)
 {
@@ -120,6 +123,7 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
     } else if (nLiveOrigin != NO_ORIGIN) {
         AddLiveBlock(pOld, nLiveOrigin); // it could not grow and stays as it was
     }
+    tunRefusals += !pResult && unSize > 0;
     if (unCall != 0)
         HangLiveBlock(pResult ? pResult : pOld, unCall);
     if (DebugLevel.load(std::memory_order_relaxed) != 0) {
@@ -135,6 +139,7 @@ __attribute__((noinline)) void *AllocateAny(void *pBlock, std::uint32_t unSize, 
     const int nOrigin = nOriginInForce.load(std::memory_order_relaxed);
     if (nOrigin != PARTIAL_TABLE)
         return Allocate(pBlock, unSize, unFlags, nOrigin, false);
+    ++tunRefusals;
     QM_LOG_AS(LOG_DETAIL, "AllocateMemory", "Output pointer=%p\n", nullptr);
     return nullptr;
 }
@@ -158,6 +163,7 @@ template <class Try> void *Retry(std::uint32_t unSize, Try tryOnce)
     for (int i = bLarge ? 10 : 50; i > 0; --i) {
         if (void *pBlock = tryOnce())
             return pBlock;
+        --tunRefusals; // not for good yet
         QM_LOG_AS(LOG_API, "comAllocateRetry", "Sleep waiting for memory allocation, MemorySize = %u.\n", unSize);
         platform::SleepMilliseconds(bLarge ? 200 : 50);
     }
@@ -207,23 +213,27 @@ int32_t FreeMemory(void *pBlock)
     return 0;
 }
 
+MemoryWatch::MemoryWatch() : m_unRefusalsBefore(tunRefusals) {}
+
+bool MemoryWatch::RanOut() const
+{
+    return tunRefusals != m_unRefusalsBefore;
+}
+
 int FreeMemoryInternal(void *pBlock)
 {
     return Free(pBlock);
 }
 
-bool CanResize(const void *pBlock, bool bHostsToo)
+std::optional<std::size_t> SizeOfBlock(const void *pBlock, bool bHostsToo)
 {
-    return (bHostsToo && nOriginInForce >= FIRST_ALLOCATOR) || OriginOfLiveBlock(pBlock) != NO_ORIGIN;
-}
-
-bool LiveBlockHolds(const void *pBlock, const void *pByte)
-{
-    const int nOrigin = OriginOfLiveBlock(pBlock);
+    int nOrigin = OriginOfLiveBlock(pBlock);
+    if (const int nInForce = nOriginInForce; nOrigin == NO_ORIGIN && bHostsToo && nInForce >= FIRST_ALLOCATOR)
+        nOrigin = nInForce;
     if (nOrigin == NO_ORIGIN)
-        return false;
+        return std::nullopt;
     const auto pfnSize = nOrigin < FIRST_ALLOCATOR ? platform::HeapBlockSize : AllocatorOf(nOrigin).pfnBlockSize;
-    return std::uintptr_t(pByte) - std::uintptr_t(pBlock) < pfnSize(const_cast<void *>(pBlock));
+    return pfnSize(const_cast<void *>(pBlock));
 }
 
 int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree, QMReallocateFunction pfnReallocate,

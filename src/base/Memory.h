@@ -6,6 +6,7 @@
 #include "Quillmarch.h"
 
 #include <cstdint>
+#include <optional>
 
 constexpr std::uint16_t ZERO_FILLED = 0x40;
 
@@ -16,11 +17,8 @@ void *AllocateMemory(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags);
 void *AllocateMemoryInternal(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags);
 int FreeMemoryInternal(void *pBlock);
 
-// Whether AllocateMemory can resize the block: one of ours, or with bHostsToo any while a host's allocator is
-// installed.
-bool CanResize(const void *pBlock, bool bHostsToo);
-// Whether it is a block of ours, and the byte lies in it.
-bool LiveBlockHolds(const void *pBlock, const void *pByte);
+// Of a block that AllocateMemory can resize: one of ours, or with bHostsToo any while a host's allocator is installed.
+std::optional<std::size_t> SizeOfBlock(const void *pBlock, bool bHostsToo);
 
 // Wait and try again while memory is short: 51 tries in 2.5 seconds, for large blocks 11 tries in 2 seconds. Size 0
 // is refused at once.

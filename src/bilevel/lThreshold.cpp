@@ -13,6 +13,7 @@
 #include "bilevel/g4/G4Tiff.h"
 #include "bilevel/regions/RegionThreshold.h"
 #include "image/DebugImage.h"
+#include "image/Destination.h"
 #include "image/Record.h"
 
 #include <algorithm>
@@ -132,13 +133,20 @@ Outcome ThresholdByBlocks(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &
     return SUCCESS;
 }
 
-// A buffer that is shorter than the record says shows here, before any work has begun.
-void TouchPages(const std::uint8_t *pSrc, std::uint8_t *pDst, const NIDATA &ni)
+// A buffer that is shorter than the record says shows here, before any work has begun. Behind a block of ours there is
+// no fault but more of the heap, so that is made larger.
+Outcome PrepareBuffers(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDATA &ni)
 {
     ReadEveryPage(pSrc, BytesUpToRegionEnd(WithoutOffset(ni)));
     const std::uint64_t unRow = ni.OutImage.BW.BytesPerLine ? ni.OutImage.BW.BytesPerLine : ni.InImage.Pixel / 8;
-    if (ni.OutImage.OutMode & BWIMAGE)
-        WriteEveryPage(pDst, unRow * ni.InImage.Line);
+    const std::uint64_t unSize = ni.OutImage.OutMode & BWIMAGE ? unRow * ni.InImage.Line : 0;
+    if (const std::optional<std::size_t> blockSize = SizeOfBlock(*pDes, false); blockSize && *blockSize < unSize) {
+        if (std::uintptr_t(pSrc) - std::uintptr_t(*pDes) < *blockSize) // the source would move with it
+            return {ERR_BADVALUE, SS_ILLEGALDATA};
+        return unSize <= INT32_MAX ? Destination(pDes).Make(int(unSize), 1, Format::GRAY) : NO_MEMORY;
+    }
+    WriteEveryPage(*pDes, unSize);
+    return SUCCESS;
 }
 } // namespace
 
@@ -160,7 +168,8 @@ Outcome INT_lThreshold(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA &ni
         return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
     if (!pDes || !*pDes)
         return NO_BUFFER;
-    TouchPages(pSrc, *pDes, ni);
+    if (const Outcome prepared = PrepareBuffers(pSrc, pDes, ni); prepared.Failed())
+        return prepared;
     Outcome outcome = DoScanEye(*pDes, pSrc, ni);
     if (outcome == SUCCESS && (ni.OutImage.OutMode & BWIMAGE) && AsksForG4(ni))
         outcome.lResult = SaveResultAsG4(ni, pDes);

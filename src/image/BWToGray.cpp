@@ -16,16 +16,6 @@ constexpr auto LEVELS_OF_BYTE = [] {
     return table;
 }();
 
-// byFlip is 255 to exchange black and white, else 0.
-void UnpackRow(const std::uint8_t *pBits, int nPixels, std::uint8_t byFlip, std::uint8_t *pGray)
-{
-    const int nBytes = nPixels / 8;
-    for (int i = 0; i < nBytes; ++i)
-        std::memcpy(pGray + 8 * i, LEVELS_OF_BYTE[pBits[i] ^ byFlip].data(), 8);
-    if (nPixels % 8 != 0)
-        std::memcpy(pGray + 8 * nBytes, LEVELS_OF_BYTE[pBits[nBytes] ^ byFlip].data(), nPixels % 8);
-}
-
 PageBuffer Unpack(const ConstPage &bw, std::uint8_t byFlip)
 {
     PageBuffer gray = MakePage(bw.nWidth, bw.nHeight);
@@ -33,12 +23,21 @@ PageBuffer Unpack(const ConstPage &bw, std::uint8_t byFlip)
         return {};
     const int nPixels = int(std::clamp<std::int64_t>(std::int64_t(bw.nBytesPerLine) * 8, 0, bw.nWidth));
     ForRows(bw.nHeight, [&](int y) {
-        UnpackRow(bw.Row(y), nPixels, byFlip, gray.Row(y));
+        UnpackBitRow(bw.Row(y), nPixels, byFlip, gray.Row(y));
         std::fill(gray.Row(y) + nPixels, gray.Row(y) + bw.nWidth, byFlip);
     });
     return gray;
 }
 } // namespace
+
+void UnpackBitRow(const std::uint8_t *pBits, int nPixels, std::uint8_t byFlip, std::uint8_t *pGray)
+{
+    const int nBytes = nPixels / 8;
+    for (int i = 0; i < nBytes; ++i)
+        std::memcpy(pGray + 8 * i, LEVELS_OF_BYTE[pBits[i] ^ byFlip].data(), 8);
+    if (nPixels % 8 != 0)
+        std::memcpy(pGray + 8 * nBytes, LEVELS_OF_BYTE[pBits[nBytes] ^ byFlip].data(), nPixels % 8);
+}
 
 PageBuffer BWToGray8(const ConstPage &bw)
 {

@@ -7,3 +7,6 @@
 // line count as black. False as MakePage.
 PageBuffer BWToGray8(const ConstPage &bw);
 PageBuffer BWToGray8Inverted(const ConstPage &bw);
+
+// One row of them. byFlip is 255 to exchange black and white, else 0.
+void UnpackBitRow(const std::uint8_t *pBits, int nPixels, std::uint8_t byFlip, std::uint8_t *pGray);

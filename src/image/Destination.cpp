@@ -16,8 +16,27 @@ Outcome Destination::Make(int nWidth, int nHeight, Format format, int nBytesPerL
     page = {*m_pDes, nWidth, nHeight, int(llLine), format};
     if (!page)
         return MakeOwnBlock(unSize);
-    const bool bSourceInBlock = m_source && LiveBlockHolds(page.pPixels, m_source.pPixels);
-    return bSourceInBlock || Overlap(page, m_source) ? MakeBesideSource(unSize) : UseGivenBlock(unSize);
+    // The source may be any memory, of which the host's allocator knows nothing. Ours ends where it does.
+    if (page.pPixels == m_source.pPixels && FitsSource() && !SizeOfBlock(page.pPixels, false))
+        return MakeForCopyBack(unSize);
+    if (const std::optional<std::size_t> blockSize = SizeOfBlock(page.pPixels, m_room == Room::RESIZED)) {
+        const bool bHoldsSource = std::uintptr_t(m_source.pPixels) - std::uintptr_t(page.pPixels) < *blockSize;
+        if (page.Extent() > *blockSize)
+            return bHoldsSource ? MakeOwnBlock(unSize) : Enlarge(unSize);
+        return bHoldsSource ? MakeForCopyBack(unSize) : SUCCESS;
+    }
+    if (Overlap(page, m_source))
+        return FitsSource() ? MakeForCopyBack(unSize) : Outcome{ERR_BADVALUE, SS_ILLEGALDATA};
+    WriteEveryPage(page.pPixels, page.Extent());
+    return SUCCESS;
+}
+
+// Whether the result ends within what is known to be there.
+bool Destination::FitsSource() const
+{
+    const std::uint64_t unWholeLines = std::uint64_t(m_source.nHeight) * m_source.nBytesPerLine;
+    return page.pPixels + page.Extent() <= m_source.pPixels + m_source.Extent() ||
+           (page.pPixels <= m_source.pPixels && page.Extent() <= unWholeLines);
 }
 
 Outcome Destination::MakeOwnBlock(std::uint64_t unSize)
@@ -31,29 +50,20 @@ Outcome Destination::MakeOwnBlock(std::uint64_t unSize)
     return SUCCESS;
 }
 
-Outcome Destination::MakeBesideSource(std::uint64_t unSize)
+Outcome Destination::MakeForCopyBack(std::uint64_t unSize)
 {
-    const std::uint64_t unWholeLines = std::uint64_t(m_source.nHeight) * m_source.nBytesPerLine;
-    const bool bFitsSource = page.pPixels + page.Extent() <= m_source.pPixels + m_source.Extent() ||
-                             (page.pPixels <= m_source.pPixels && page.Extent() <= unWholeLines);
-    m_bCopyBack = bFitsSource || LiveBlockHolds(page.pPixels, page.pPixels + page.Extent() - 1);
-    if (m_bCopyBack)
-        WriteEveryPage(page.pPixels, page.Extent());
-    else if (!CanResize(page.pPixels, m_room == Room::RESIZED))
-        return {ERR_BADVALUE, SS_ILLEGALDATA};
-    return MakeOwnBlock(unSize);
+    WriteEveryPage(page.pPixels, page.Extent());
+    const Outcome made = MakeOwnBlock(unSize);
+    m_bCopyBack = !made.Failed();
+    return made;
 }
 
-Outcome Destination::UseGivenBlock(std::uint64_t unSize)
+Outcome Destination::Enlarge(std::uint64_t unSize)
 {
-    if (CanResize(page.pPixels, m_room == Room::RESIZED) &&
-        !LiveBlockHolds(page.pPixels, page.pPixels + page.Extent() - 1)) {
-        page.pPixels = static_cast<std::uint8_t *>(AllocateMemory(page.pPixels, std::uint32_t(unSize), 0));
-        if (!page)
-            return NO_MEMORY;
-        *m_pDes = page.pPixels;
-    }
-    WriteEveryPage(page.pPixels, page.Extent());
+    page.pPixels = static_cast<std::uint8_t *>(AllocateMemory(page.pPixels, std::uint32_t(unSize), 0));
+    if (!page)
+        return NO_MEMORY;
+    *m_pDes = page.pPixels;
     return SUCCESS;
 }
 

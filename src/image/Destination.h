@@ -39,9 +39,10 @@ class Destination
     void HandOver();
 
   private:
+    bool FitsSource() const;
     Outcome MakeOwnBlock(std::uint64_t unSize);
-    Outcome MakeBesideSource(std::uint64_t unSize);
-    Outcome UseGivenBlock(std::uint64_t unSize);
+    Outcome MakeForCopyBack(std::uint64_t unSize);
+    Outcome Enlarge(std::uint64_t unSize);
 
     std::uint8_t **m_pDes;
     ConstPage m_source;

@@ -4,6 +4,7 @@
 
 #include "platform/Locks.h"
 
+#include <atomic>
 #include <csetjmp>
 #include <csignal>
 #include <cstdlib>
@@ -27,7 +28,10 @@ struct Frame {
 thread_local Frame *volatile tpFrame __attribute__((tls_model("initial-exec"))) = nullptr;
 
 thread_local bool tbInCall __attribute__((tls_model("initial-exec"))) = false;
-thread_local bool tbMissedOnce __attribute__((tls_model("initial-exec"))) = false; // see LeaveToHost
+
+// Counts up before and after the traps are put in, so it is odd meanwhile. LeaveToHost tells by it whether they were.
+std::atomic<std::uint64_t> unRound{0};
+thread_local std::uint64_t tunRoundOfMiss __attribute__((tls_model("initial-exec"))) = 1;
 
 struct Trap {
     int nSignal;
@@ -67,12 +71,16 @@ void PutTrapsIn()
     ours.sa_sigaction = OnFault;
     ours.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     sigemptyset(&ours.sa_mask);
+    ++unRound;
     for (Trap &trap : aTraps) {
         struct sigaction before;
-        sigaction(trap.nSignal, &ours, &before);
-        if (!IsOurs(before))
-            trap.host = before;
+        sigaction(trap.nSignal, nullptr, &before);
+        if (IsOurs(before))
+            continue;
+        trap.host = before; // first: a thread of the host may fault the moment that ours is in
+        sigaction(trap.nSignal, &ours, nullptr);
     }
+    ++unRound;
 }
 
 // False when the host has put in a handler of its own meanwhile, which stays.
@@ -106,8 +114,9 @@ bool IsSent(const siginfo_t &info)
 }
 
 // With the host's handler back the fault comes again, and reaches it with the flags and the mask that the host meant.
-// Where ours is not in place, the last call has ended this very moment, or a handler of the host hands on to ours what
-// it does not want. That would go on for ever, so the second time is the end.
+// Where ours is not in place, another thread has taken it out this very moment, as happens all the time in a host that
+// lives on its faults, such as a virtual machine. Or a handler of the host hands on to ours what it does not want. That
+// would go on for ever, so the second time is the end, unless ours has been put in between the two.
 void LeaveToHost(int nSignal, const siginfo_t &info)
 {
     for (const Trap &trap : aTraps) {
@@ -115,8 +124,8 @@ void LeaveToHost(int nSignal, const siginfo_t &info)
             continue;
         if (trap.host.sa_handler == SIG_IGN && IsSent(info))
             return;
-        const bool bMissed = !TakeOut(trap);
-        if (std::exchange(tbMissedOnce, bMissed) && bMissed)
+        const std::uint64_t unBefore = unRound;
+        if (!TakeOut(trap) && std::exchange(tunRoundOfMiss, unBefore) == unRound && unBefore % 2 == 0)
             std::signal(nSignal, SIG_DFL);
     }
     if (IsSent(info))

@@ -11,7 +11,6 @@ enum Lock {
     LOCK_MULTI_STREAM, // the pages that wait to be fetched
     LOCK_MAGNIFICATION,
     LOCK_ORIENTATION, // outside engines take one page at a time
-    LOCK_DOCUMENT_TYPE,
     LOCK_SETTINGS,
     LOCK_PRODUCT_DATA,
     LOCK_ALLOCATORS,

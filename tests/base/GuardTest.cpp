@@ -190,6 +190,41 @@ TEST(Guard, LeavesTheHostItsOwnFaults)
     sigaction(SIGSEGV, &before, nullptr);
 }
 
+// As a virtual machine does, whose threads then take our handler out from under one another.
+TEST(Guard, LeavesAliveAHostThatFaultsAllTheTime)
+{
+    static thread_local sigjmp_buf jump;
+    struct sigaction host = {}, before;
+    host.sa_handler = [](int) { siglongjmp(jump, 1); };
+    host.sa_flags = SA_NODEFER;
+    sigaction(SIGSEGV, &host, &before);
+    std::atomic<int> nFaults{0};
+    const auto goOn = [&] { return nFaults < 20000; };
+    const auto fault = [&] {
+        for (; goOn(); ++nFaults)
+            if (sigsetjmp(jump, 0) == 0)
+                WriteNowhere();
+    };
+    for (const std::jthread first(fault), second(fault); goOn();)
+        Guarded([] {});
+    EXPECT_EQ(HandlerOf(SIGSEGV), host.sa_handler);
+    sigaction(SIGSEGV, &before, nullptr);
+}
+
+TEST(Guard, DoesNotGoRoundForEverWithAHostThatHandsOnToOurHandler)
+{
+    const auto handOn = [] {
+        alarm(5);
+        static struct sigaction ours;
+        struct sigaction host = {};
+        host.sa_sigaction = [](int nSignal, siginfo_t *pInfo, void *p) { ours.sa_sigaction(nSignal, pInfo, p); };
+        host.sa_flags = SA_SIGINFO;
+        Guarded([&] { sigaction(SIGSEGV, &host, &ours); });
+        WriteNowhere();
+    };
+    EXPECT_EXIT(handOn(), testing::KilledBySignal(SIGSEGV), "");
+}
+
 TEST(Guard, CatchesFaultsRightAfterTheHostHasPutInAHandler)
 {
     InitializeLib(nullptr);

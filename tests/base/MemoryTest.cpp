@@ -1,4 +1,5 @@
 #include "base/Memory.h"
+#include "base/MemoryWatch.h"
 
 #include "base/Buffer.h"
 #include "base/Log.h"
@@ -217,14 +218,17 @@ TEST_F(Memory, TriesAgainWhileMemoryIsShort)
     nTries = 0;
     SetAllocFunctions([](std::size_t nSize) { return ++nTries < 3 ? nullptr : HostAllocate(nSize); }, HostFree,
                       HostReallocate, HostBlockSize);
+    const MemoryWatch memory;
     void *pBlock = comAllocateRetryExt(100);
     EXPECT_NE(pBlock, nullptr);
+    EXPECT_FALSE(memory.RanOut());
     EXPECT_EQ(nTries, 3);
     FreeMemory(pBlock);
 
     const DebugLog log(1);
     nTries = -1000;
     EXPECT_EQ(comAllocateRetryExt(4121440), nullptr);
+    EXPECT_TRUE(memory.RanOut());
     EXPECT_EQ(nTries, -1000 + 11);
     EXPECT_EQ(comAllocateRetryExt(0), nullptr);
     EXPECT_EQ(nTries, -1000 + 11); // not worth a try

@@ -76,6 +76,17 @@ TEST(Destination, OutgrowsItsSourceOnlyInABlockThatCanBeGivenBack)
     EXPECT_EQ(ScarceMemory::Live(), 1);
 }
 
+TEST(Destination, DoesNotTakeABlockOfOursForLongerThanItIs)
+{
+    // The source is padded, and its block ends with the last pixel.
+    Result result;
+    result.pDes = OurBlock(100 + 40);
+    Destination destination(&result.pDes, ConstPage{result.pDes, 40, 2, 100, Format::GRAY});
+    ASSERT_EQ(destination.Make(100, 2, Format::GRAY), SUCCESS);
+    destination.HandOver();
+    EXPECT_GE(SizeOfBlock(result.pDes, false), 200u);
+}
+
 TEST(Destination, AsksTheHostsAllocatorOnlyAboutBlocksThatAreResized)
 {
     SetAllocFunctions(std::malloc, std::free, std::realloc, malloc_usable_size);
@@ -85,7 +96,30 @@ TEST(Destination, AsksTheHostsAllocatorOnlyAboutBlocksThatAreResized)
     EXPECT_EQ(Flip(Source().View(), &pHosts, 1, Room::RESIZED), SUCCESS);
     EXPECT_TRUE(IsFlipped(pHosts));
     FreeMemory(pHosts);
+
+    pHosts = static_cast<std::uint8_t *>(std::malloc(1300)); // with the source inside
+    const Page inside = PackedView(pHosts + 100, 40, 30);
+    CopyPixels(Source().View(), inside);
+    EXPECT_EQ(Flip(inside, &pHosts, 1, Room::RESIZED), SUCCESS);
+    EXPECT_TRUE(IsFlipped(pHosts));
+    FreeMemory(pHosts);
     SetAllocFunctions(nullptr, nullptr, nullptr, nullptr);
+}
+
+TEST(Destination, ASmallBlockInFrontOfTheSourceIsNotTheSource)
+{
+    static std::uint8_t abyHeap[16 + 1200];
+    const Page source = PackedView(abyHeap + 16, 40, 30);
+    CopyPixels(Source().View(), source);
+    SetAllocFunctions(
+        std::malloc, std::free, [](void *, std::size_t nSize) { return std::malloc(nSize); },
+        [](void *pBlock) { return pBlock == abyHeap ? 16 : malloc_usable_size(pBlock); });
+    std::uint8_t *pSmall = abyHeap;
+    EXPECT_EQ(Flip(source, &pSmall, 1, Room::RESIZED), SUCCESS);
+    SetAllocFunctions(nullptr, nullptr, nullptr, nullptr);
+    EXPECT_TRUE(IsFlipped(pSmall));
+    EXPECT_TRUE(SamePixels(source, Source().View()));
+    FreeMemory(pSmall);
 }
 
 TEST(Destination, StaysAsItWasAfterAFailure)

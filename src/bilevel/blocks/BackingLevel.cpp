@@ -74,10 +74,14 @@ bool ShowsColour(const std::uint8_t *pSrc, const NIDATA &ni, int nSegment, int n
     const bool bThreeBytes = ni.InImage.ScanMode & COLORIMAGE;
     const int nPixelBytes = bThreeBytes ? 3 : 4;
     const std::uint8_t *pPixel = pSrc + nSegmentWidth / 2;
-    if (nSegment < TOP_SEGMENTS)
-        pPixel += std::uint32_t(FIFTHS[nSegment] + 1) * ni.InImage.BytesPerLine / 5;
+    const std::int64_t llLine = ni.InImage.BytesPerLine;
+    const std::int64_t llUnpadded = std::min(llLine, (std::int64_t(ni.InImage.Pixel) - 2 * nMargin) * nPixelBytes);
+    if (nSegment < TOP_SEGMENTS - 1)
+        pPixel += (FIFTHS[nSegment] + 1) * llUnpadded / 5;
+    else if (nSegment == TOP_SEGMENTS - 1) // beside the last fifth lies the next row
+        pPixel += llLine;
     else
-        pPixel += (std::int64_t(ni.InImage.Line) - 1 - 2 * nMargin) * ni.InImage.BytesPerLine;
+        pPixel += (std::int64_t(ni.InImage.Line) - 1 - 2 * nMargin) * llLine;
     if (!bThreeBytes && (ni.InImage.ScanMode & COLORIMAGE_XRGB))
         ++pPixel;
 

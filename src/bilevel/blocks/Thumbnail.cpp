@@ -4,9 +4,9 @@
 
 #include "base/Threads.h"
 #include "bilevel/CountLevels.h"
-#include "bilevel/GrayRows.h"
 #include "bilevel/StepLog.h"
 #include "image/DebugImage.h"
+#include "image/levels/GrayRows.h"
 #include "image/Record.h"
 #include "platform/Vectors.h"
 

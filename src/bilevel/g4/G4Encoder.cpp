@@ -90,6 +90,14 @@ class BitWriter
     int m_nPending = 0;
 };
 
+// In the place of a BitWriter, where only the length matters.
+struct BitCounter {
+    std::uint64_t unBits = 0;
+
+    void Put(std::uint32_t, int nLength) { unBits += std::uint64_t(nLength); }
+    void Put(const Code &code) { unBits += code.byLength; }
+};
+
 // 64 pixels, the leftmost in the highest bit, 1 for black. Pixels past the end of the row are white.
 std::uint64_t BlackPixels(const std::uint8_t *pPixels, std::uint64_t unLeft)
 {
@@ -119,7 +127,7 @@ void FindChanges(const std::uint8_t *pRow, std::uint32_t unWidth, std::uint32_t 
     std::fill_n(punChange, 3, unWidth);
 }
 
-void PutRun(BitWriter &out, const RunCodes &codes, std::uint32_t unRun)
+template <class Out> void PutRun(Out &out, const RunCodes &codes, std::uint32_t unRun)
 {
     for (; unRun >= LONGEST_MAKE_UP + 64; unRun -= LONGEST_MAKE_UP)
         out.Put(codes.aMakeUp[LONGEST_MAKE_UP / 64]);
@@ -143,7 +151,8 @@ void CodeFirstRow(BitWriter &out, const std::uint32_t *punRow, std::uint32_t unW
 }
 
 // punAbove[-1] is 0, so that the search in the row above may step back from its first change.
-void CodeRow(BitWriter &out, const std::uint32_t *punRow, const std::uint32_t *punAbove, std::uint32_t unWidth)
+template <class Out>
+void CodeRow(Out &out, const std::uint32_t *punRow, const std::uint32_t *punAbove, std::uint32_t unWidth)
 {
     std::uint32_t unDone = 0; // pixels coded
     unsigned unColour = 0;    // of the run that begins there, 1 for black; it may be empty
@@ -170,6 +179,38 @@ void CodeRow(BitWriter &out, const std::uint32_t *punRow, const std::uint32_t *p
             punAbove += 2;
     }
 }
+
+// The changes of the latest row and of the one above it. Before the first, all is white.
+class ChangeLists
+{
+  public:
+    explicit ChangeLists(std::uint32_t unWidth) : m_unWidth(unWidth)
+    {
+        // A change for every pixel, one where the row ends inside a word, and the 3 behind the last; one place before.
+        const std::uint64_t unMostChanges = std::uint64_t(unWidth) + 5;
+        m_lists = MakeBuffer<std::uint32_t>(2 * unMostChanges);
+        if (!m_lists)
+            return;
+        m_punRow = m_lists.get() + 1;
+        m_punAbove = m_punRow + unMostChanges;
+        m_punRow[-1] = m_punAbove[-1] = 0;
+        std::fill_n(m_punRow, 3, unWidth);
+    }
+
+    explicit operator bool() const { return bool(m_lists); }
+    const std::uint32_t *Row() const { return m_punRow; }
+    const std::uint32_t *Above() const { return m_punAbove; }
+    void Advance(const std::uint8_t *pRow)
+    {
+        std::swap(m_punRow, m_punAbove);
+        FindChanges(pRow, m_unWidth, m_punRow);
+    }
+
+  private:
+    std::uint32_t m_unWidth;
+    Buffer<std::uint32_t> m_lists;
+    std::uint32_t *m_punRow = nullptr, *m_punAbove = nullptr;
+};
 } // namespace
 
 G4Stream EncodeG4(const ConstPage &page)
@@ -177,26 +218,42 @@ G4Stream EncodeG4(const ConstPage &page)
     const auto unWidth = std::uint32_t(page.nWidth), unHeight = std::uint32_t(page.nHeight);
     // No code takes more than 7 bits for each pixel that it moves on, counted from the one before the row.
     const std::uint64_t unMostPerRow = (std::uint64_t(unWidth) + 1) * 7 / 8 + 1;
-    // A change for every pixel, one where the row ends inside a word, and the 3 behind the last; one place before.
-    const std::uint64_t unMostChanges = std::uint64_t(unWidth) + 5;
     G4Stream stream{MakeBuffer<std::uint8_t>(unMostPerRow * unHeight + 8)}; // 8 for the end of the stream
-    const Buffer<std::uint32_t> changes = MakeBuffer<std::uint32_t>(2 * unMostChanges);
+    ChangeLists changes(unWidth);
     if (!stream.bytes || !changes)
         return {};
 
-    std::uint32_t *punRow = changes.get() + 1, *punAbove = punRow + unMostChanges;
-    punRow[-1] = punAbove[-1] = 0;
     BitWriter out(stream.bytes.get());
     for (std::uint32_t y = 0; y < unHeight; ++y) {
-        FindChanges(page.Row(int(y)), unWidth, punRow);
+        changes.Advance(page.Row(int(y)));
         if (y == 0)
-            CodeFirstRow(out, punRow, unWidth);
+            CodeFirstRow(out, changes.Row(), unWidth);
         else
-            CodeRow(out, punRow, punAbove, unWidth);
-        std::swap(punRow, punAbove);
+            CodeRow(out, changes.Row(), changes.Above(), unWidth);
     }
     out.Put(END_OF_LINE);
     out.Put(END_OF_LINE);
     stream.unBits = out.Finish();
     return stream;
+}
+
+std::optional<std::uint64_t> CountG4Bits(const ConstPage &page, std::uint64_t unEnough)
+{
+    const auto unWidth = std::uint32_t(page.nWidth);
+    ChangeLists changes(unWidth);
+    if (!changes)
+        return {};
+    BitCounter counter;
+    for (int y = 0; y < page.nHeight && counter.unBits < unEnough; ++y) {
+        changes.Advance(page.Row(y));
+        CodeRow(counter, changes.Row(), changes.Above(), unWidth);
+    }
+    return counter.unBits;
+}
+
+int G4RunBits(bool bBlack, std::uint32_t unRun)
+{
+    BitCounter counter;
+    PutRun(counter, RUNS[bBlack], unRun);
+    return int(counter.unBits);
 }

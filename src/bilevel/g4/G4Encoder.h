@@ -4,6 +4,7 @@
 #include "image/Page.h"
 
 #include <cstdint>
+#include <optional>
 
 struct G4Stream {
     Buffer<std::uint8_t> bytes; // has room for the packed rows of its page at least; undefined behind the stream
@@ -14,3 +15,10 @@ struct G4Stream {
 
 // A row's bits beyond the width are no pixels. Without bytes when there is no memory.
 G4Stream EncodeG4(const ConstPage &page);
+
+// The bits of the rows' codes, without making them and without the end of the stream. The first row is coded against a
+// white one. No further row is begun once there are unEnough. Nothing when there is no memory.
+std::optional<std::uint64_t> CountG4Bits(const ConstPage &page, std::uint64_t unEnough);
+
+// The bits of the codes for a run of so many pixels.
+int G4RunBits(bool bBlack, std::uint32_t unRun);

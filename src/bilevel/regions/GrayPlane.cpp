@@ -1,8 +1,8 @@
 // The page as gray levels, and its thumbnail.
 #include "bilevel/regions/Steps.h"
 
-#include "bilevel/GrayRows.h"
-#include "bilevel/regions/PageHistogram.h"
+#include "image/levels/GrayRows.h"
+#include "image/levels/LevelCounter.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>

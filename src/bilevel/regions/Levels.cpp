@@ -2,7 +2,7 @@
 // part print from paper.
 #include "bilevel/regions/Steps.h"
 
-#include "bilevel/regions/PageHistogram.h"
+#include "image/levels/LevelCounter.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>

@@ -5,7 +5,7 @@
 #include "bilevel/regions/Steps.h"
 
 #include "base/Threads.h"
-#include "bilevel/regions/PageHistogram.h"
+#include "image/levels/LevelCounter.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>

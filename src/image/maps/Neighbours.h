@@ -4,8 +4,8 @@
 #include <algorithm>
 
 // Calls put(xLeft, x, xRight) for each pixel. At the ends of the row the pixel itself stands in for its missing
-// neighbour. No pixel may wait for another.
-template <class Put> void ForNeighbours(int nWidth, Put put)
+// neighbour. No pixel may wait for another. Inlined, or the loop would miss the wider vectors of its caller.
+template <class Put> [[gnu::always_inline]] inline void ForNeighbours(int nWidth, Put put)
 {
     const int nLast = nWidth - 1;
     put(0, 0, std::min(1, nLast));

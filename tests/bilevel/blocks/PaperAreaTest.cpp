@@ -147,17 +147,18 @@ TEST(BackingLevel, IsWhatMostSegmentsShow)
 }
 
 // The samples are gray all over, but the page has a few coloured pixels. All segments being alike, the first one
-// counts, and the pixels looked at for it begin a fifth into the first row.
+// counts, and the pixels looked at for it begin a fifth into the first row, whatever its padding.
 TEST(BackingLevel, IsNotColoured)
 {
-    for (const int nColoured : {5, 6}) {
+    for (const auto &[nColoured, nPadding] : {std::pair(5, 0), {6, 0}, {6, 100}}) {
         const Bytes samples(120 * 2, 100);
-        Bytes page(3 * 120 * 8, 100);
+        Bytes page((3 * 120 + nPadding) * 8, 100);
         for (int i = 0; i < nColoured; ++i)
             page[std::size_t(3 * 120 / 5 + 24 / 2 + 3 * i + 1)] = 130;
         NIDATA ni{};
         ni.InImage.ScanMode = COLORIMAGE;
-        ni.InImage.BytesPerLine = 3 * 120;
+        ni.InImage.BytesPerLine = 3 * 120 + nPadding;
+        ni.InImage.Pixel = 120;
         ni.InImage.Line = 8;
         ni.InImage.BackgroundColor = 255;
         ThresholdContext context = MakeContext();

@@ -1,7 +1,7 @@
 // Pixels of three bytes fit no vector, and a table of 256 levels fits hardly any, so a compiler makes slow loops of
 // both. The forms for processors that can shuffle the bytes of wide vectors are written out. They answer how many
 // pixels they have done; the plain loops do the rest.
-#include "bilevel/GrayRows.h"
+#include "image/levels/GrayRows.h"
 
 #include "platform/Vectors.h"
 

@@ -1,10 +1,10 @@
-#include "bilevel/regions/PageHistogram.h"
+#include "image/levels/LevelCounter.h"
 
 #include "support/RandomBytes.h"
 
 #include <gtest/gtest.h>
 
-TEST(PageHistogram, CountsEveryByteOnce)
+TEST(LevelCounter, CountsEveryByteOnce)
 {
     constexpr int ROWS = 300, STEP = 7; // the runs grow by
     const std::vector<std::uint8_t> bytes = RandomBytes(STEP * ROWS, 1);

@@ -1,5 +1,5 @@
 // Rows of every length, so that the wide forms meet all their ends. The buffers end with the rows.
-#include "bilevel/GrayRows.h"
+#include "image/levels/GrayRows.h"
 
 #include "support/RandomBytes.h"
 

@@ -1,0 +1,15 @@
+// Many steps of an engine go on with a guess when they get no memory: a skew of 0, a fixed threshold. Such a page must
+// not pass for a good one, so whoever runs the steps asks here before the result counts.
+#pragma once
+
+class MemoryWatch
+{
+  public:
+    MemoryWatch();
+
+    // Whether this thread has been refused a block since, for good: one that came after some waiting does not count.
+    bool RanOut() const;
+
+  private:
+    const unsigned m_unRefusalsBefore;
+};
