@@ -1,0 +1,119 @@
+// The size of a page as a Group 4 file. A gray page is cut where its histogram flattens out below the paper's peak.
+#include "analysis/blank/size/BySize.h"
+
+#include "bilevel/g4/G4Encoder.h"
+#include "image/DebugImage.h"
+#include "image/levels/PageLevels.h"
+#include "image/PixelFormats.h"
+
+#include <algorithm>
+#include <array>
+#include <cstdlib>
+
+namespace blank
+{
+namespace
+{
+constexpr int LOWEST_PEAK = 31, HIGHEST_PEAK = 254; // below is backing, above is clipped
+constexpr int DARK_PAPER = 60;
+constexpr int DEFAULT_THRESHOLD = 128;
+constexpr std::uint64_t END_OF_BLOCK_BITS = 24, FILE_HEADER_BYTES = 187;
+
+// The most frequent level; of several, the one that first appears latest on the page. 0 for none.
+int PeakLevel(const ConstPage &gray, const LevelCounts &counts)
+{
+    const auto first = counts.begin() + LOWEST_PEAK, end = counts.begin() + HIGHEST_PEAK + 1;
+    const std::int64_t llMost = *std::max_element(first, end);
+    if (llMost == 0)
+        return 0;
+    std::array<bool, 256> candidates = {};
+    std::transform(first, end, candidates.begin() + LOWEST_PEAK, [=](std::int64_t n) { return n == llMost; });
+    auto nLeft = std::ranges::count(candidates, true);
+    for (int y = 0; y < gray.nHeight && nLeft > 1; ++y)
+        for (int x = 0; x < gray.nWidth && nLeft > 1; ++x)
+            nLeft -= std::exchange(candidates[gray.Row(y)[x]], false);
+    return int(std::ranges::find(candidates, true) - candidates.begin());
+}
+
+// The first level below the peak where the counts are low and their slope has stopped changing. 0 for none.
+int FootOfPeak(const LevelCounts &counts, int nPeak)
+{
+    const auto llLow = std::int64_t(double(counts[nPeak]) * 0.15);
+    const auto slope = [&](int nLevel) { return std::abs(std::int64_t(counts[nLevel]) - counts[nLevel - 1]); };
+    for (int nLevel = nPeak; nLevel >= 2; --nLevel)
+        if (std::abs(slope(nLevel) - slope(nLevel - 1)) < 200 && counts[nLevel] < llLow)
+            return nLevel;
+    return 0;
+}
+
+void LogEarlyStop(std::uint64_t unBytes, std::uint32_t unRefSize)
+{
+    BLANK_NOTE(LOG_PLAIN, "pNi->OutImage.RefBlankSize =%u \n", unRefSize);
+    BLANK_NOTE(LOG_PLAIN, "Stop to Count Size!====================> g4Code/8 =%lu , g4Code/8 + 187 = %lu\n", unBytes,
+               unBytes + FILE_HEADER_BYTES);
+}
+
+void LogSize(const StepLog &log, std::uint64_t unBits, std::uint32_t unRefSize, bool bBlank)
+{
+    if (DebugLevel == 0)
+        return;
+    const std::uint64_t unFileSize = unBits / 8 + FILE_HEADER_BYTES;
+    BLANK_LOG(log, LOG_TEST_VALUES, "a1=-1,a2=-1,b1=-1,b2=-1,g4Code=%lu\n", unBits);
+    BLANK_NOTE(LOG_PLAIN, "pNi->OutImage.RefBlankSize =%u \n", unRefSize);
+    BLANK_NOTE(LOG_PLAIN, "====================> g4Code/8 =%lu , g4Code/8 + 187 = %lu\n", unBits / 8, unFileSize);
+    BLANK_NOTE(LOG_PLAIN, "<-[%s:%d] %s G4 out (It is %sBlank)\n", __FILE_NAME__, __LINE__, log.Name(),
+               bBlank ? "" : "not ");
+    WriteDebugLog(LOG_PLAIN, "BlankPage_G4Size.log", "",
+                  "G4Size =\t%lu\tpNi->OutImage.RefBlankSize =\t%u\t(It is %sBlank)\t\n", unFileSize, unRefSize,
+                  bBlank ? "" : "NOT ");
+    BLANK_LOG(log, LOG_SUMMARY, "Time= %ld ms \n", log.Milliseconds());
+}
+
+BlankVerdict JudgeBits(const ConstPage &bw, std::uint32_t unRefSize, const StepLog &log)
+{
+    const std::uint64_t unTooMany = unRefSize < FILE_HEADER_BYTES ? 0 : (unRefSize - FILE_HEADER_BYTES + 1) * 8;
+    const std::optional<std::uint64_t> rowBits = CountG4Bits(bw, unTooMany);
+    if (!rowBits)
+        return log.Out(LOW_MEMORY);
+    if (*rowBits >= unTooMany)
+        LogEarlyStop(*rowBits / 8, unRefSize);
+
+    const std::uint64_t unBits = *rowBits + END_OF_BLOCK_BITS;
+    const bool bBlank = unBits / 8 + FILE_HEADER_BYTES < unRefSize;
+    LogSize(log, unBits, unRefSize, bBlank);
+    return BlankIf(bBlank);
+}
+} // namespace
+
+int BinaryThreshold(const ConstPage &gray)
+{
+    const LevelCounts counts = CountPageLevels(gray);
+    const int nPeak = PeakLevel(gray, counts);
+    int nThreshold = FootOfPeak(counts, nPeak);
+    if (nThreshold < LOWEST_PEAK && nPeak != 0 && nPeak <= DARK_PAPER)
+        nThreshold = nPeak - 10;
+    return nThreshold >= 1 && nThreshold < DEFAULT_THRESHOLD ? nThreshold : DEFAULT_THRESHOLD;
+}
+
+BlankVerdict statistics2(const ConstPage &page, int nDpi, std::uint32_t unRefSize)
+{
+    const StepLog log(StepLog::TEST, LOG_HERE);
+    log.In();
+    BLANK_LOG(log, LOG_TEST_ARGUMENTS,
+              "output[128]=%d\n%26sw=%d\n%26sh=%d\n%26sresolution=%d\n%26smode=%d,BytesPerLine=%d\n", SampleByte(page),
+              "", page.nWidth, "", page.nHeight, "", nDpi, "", page.Bits(), page.nBytesPerLine);
+    SaveDebugImage(0, page, {nDpi, nDpi}, "BP_BinaryImg.tif");
+    const int nThreshold = page.format == Format::BW ? DEFAULT_THRESHOLD : BinaryThreshold(page);
+    BLANK_NOTE(LOG_PLAIN, "====================> TH_Bin =%d \n", nThreshold);
+    if (page.format == Format::BW)
+        return JudgeBits(page, unRefSize, log);
+
+    const PageBuffer bw = MakePage(page.nWidth, page.nHeight, Format::BW);
+    if (!bw)
+        return log.Out(LOW_MEMORY);
+    if (Gray2BW(page, bw, std::uint8_t(nThreshold), 255) != 0)
+        return log.Out(UNDECIDED);
+    SaveDebugImage(0, bw, {nDpi, nDpi}, "BP_BinaryImg2.tif");
+    return JudgeBits(bw, unRefSize, log);
+}
+} // namespace blank

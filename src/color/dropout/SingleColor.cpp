@@ -1,0 +1,258 @@
+// One colour dropped or kept: that of a channel which is ahead of the other two, or a window of hues round the colour
+// in the record. The two differ only in what they do with the window.
+#include "color/dropout/Dropout.h"
+#include "color/dropout/Pixels.h"
+#include "color/dropout/RequestLog.h"
+#include "color/dropout/Roads.h"
+#include "image/Hsv.h"
+
+namespace dropout
+{
+namespace
+{
+constexpr int PALE = 20; // percent of saturation up to which the hue of a pixel is only noise
+
+class HueWindow
+{
+  public:
+    template <class Request>
+    explicit HueWindow(const Request &request)
+        : m_color(PercentHsv(request.RDropValue, request.GDropValue, request.BDropValue)),
+          m_nTolerance(request.DropTolerance), m_nCentre(Raised(m_color.nHue))
+    {
+    }
+
+    bool Holds(const Hsv &pixel) const { return std::abs(Raised(pixel.nHue) - m_nCentre) <= m_nTolerance; }
+    bool HoldsColored(const Hsv &pixel) const { return Holds(pixel) & (pixel.nSaturation > PALE); }
+    bool IsColorless() const { return m_color.nSaturation < 5; }
+
+    // Pure red, green or blue without a tolerance asks for that channel as it is: its filter, else 0.
+    std::uint8_t PlainChannel() const
+    {
+        const bool bPure = m_color.nSaturation == 100 && m_color.nValue == 100 && m_nTolerance == 0;
+        return bPure && m_color.nHue % 120 == 0 && m_color.nHue < 360 ? COLORFILTER_RED + m_color.nHue / 120 : 0;
+    }
+
+  private:
+    int Raised(int nHue) const { return nHue + (nHue < m_nTolerance ? 360 : 0); } // for a window that lies across 0
+
+    Hsv m_color;
+    int m_nTolerance, m_nCentre;
+};
+
+// What a keep leaves standing besides its colour.
+constexpr bool IsDarkPrint(const Hsv &pixel)
+{
+    return (pixel.nValue < 20) | ((pixel.nValue < 40) & (pixel.nSaturation < 40));
+}
+
+constexpr int PercentOfLevel(int nLevel)
+{
+    return 100 * nLevel / WHITE;
+}
+
+// ---- To gray ----
+
+// Pixels for which isRemoved(red, green, blue) holds get nFill, the others their luminance on white paper.
+template <class Test>
+void RemoveOnGray(const ConstPage &src, const Page &gray, const NIGRAYOUTPUT &request, int nFill, Test isRemoved)
+{
+    MapPixels(src, gray, [=, level = BackgroundLevel(request.BackgroundLevel)](int nRed, int nGreen, int nBlue) {
+        const int nKept = level(Luminance(nRed, nGreen, nBlue));
+        return isRemoved(nRed, nGreen, nBlue) ? nFill : nKept;
+    });
+}
+
+void DropChannelOnGray(const ConstPage &src, const Page &gray, const NIGRAYOUTPUT &request)
+{
+    const int nFilter = request.ColorFilter;
+    const int nLead = nFilter == COLORFILTER_NONE ? WHITE : request.DropThreshold; // none is ahead by more than all
+    RemoveOnGray(src, gray, request, WHITE,
+                 [=](int nRed, int nGreen, int nBlue) { return LeadOf(nFilter, nRed, nGreen, nBlue).nLeast > nLead; });
+}
+
+// Grays have the hue of red: without a floor for the saturation black writing would go with a red form.
+void DropOutGray(const ConstPage &src, const Page &gray, const NIGRAYOUTPUT &request, HueWindow window)
+{
+    const int nLeastSaturation = window.IsColorless() ? 0 : PALE + 1, nLeastValue = window.IsColorless() ? 60 : 0;
+    RemoveOnGray(src, gray, request, request.BackgroundColor, [=](int nRed, int nGreen, int nBlue) {
+        const Hsv pixel = PercentHsv(nRed, nGreen, nBlue);
+        return window.Holds(pixel) & (pixel.nSaturation >= nLeastSaturation) & (pixel.nValue >= nLeastValue);
+    });
+}
+
+void KeepOnGray(const ConstPage &src, const Page &gray, const NIGRAYOUTPUT &request, HueWindow window)
+{
+    RemoveOnGray(src, gray, request, request.BackgroundColor, [=](int nRed, int nGreen, int nBlue) {
+        const Hsv pixel = PercentHsv(nRed, nGreen, nBlue);
+        return !(window.Holds(pixel) | IsDarkPrint(pixel));
+    });
+}
+
+// ---- To black and white: a plane of decisions ----
+
+void DropChannelOnBW(const ConstPage &src, const Page &plane, const NIBWOUTPUT &request)
+{
+    const int nFilter = request.ColorFilter, nLead = request.DropThreshold, nThreshold = request.Threshold;
+    if (nFilter == COLORFILTER_NONE)
+        return MapPixels(src, plane, [=](int nRed, int nGreen, int nBlue) {
+            return WhiteIf(Luminance(nRed, nGreen, nBlue) >= nThreshold);
+        });
+    MapPixels(src, plane, [=](int nRed, int nGreen, int nBlue) {
+        const ChannelLead channel = LeadOf(nFilter, nRed, nGreen, nBlue);
+        return WhiteIf((channel.nLeast > nLead) | (channel.nLevel >= nThreshold));
+    });
+}
+
+void DropOutBW(const ConstPage &src, const Page &plane, const NIBWOUTPUT &request, HueWindow window)
+{
+    MapPixels(src, plane, [=, nThreshold = PercentOfLevel(request.Threshold)](int nRed, int nGreen, int nBlue) {
+        const Hsv pixel = PercentHsv(nRed, nGreen, nBlue);
+        return WhiteIf(window.HoldsColored(pixel) | (pixel.nValue > nThreshold));
+    });
+}
+
+void KeepOnBW(const ConstPage &src, const Page &plane, const NIBWOUTPUT &, HueWindow window)
+{
+    MapPixels(src, plane, [=](int nRed, int nGreen, int nBlue) {
+        const Hsv pixel = PercentHsv(nRed, nGreen, nBlue);
+        return WhiteIf(!(window.HoldsColored(pixel) | IsDarkPrint(pixel)));
+    });
+}
+
+// ---- The log ----
+
+#define LOG_WORKER(...) QM_LOG_AS(LOG_PLAIN, szWorker, __VA_ARGS__)
+
+void LogGrayRequest(const char *szWorker, const NIOUTIMAGE &out)
+{
+    const NIGRAYOUTPUT &request = out.Gray;
+    LOG_WORKER("In: : OutMode=%d, ColorFilter=%d, BackgoundLevel=%d\n", out.OutMode, request.ColorFilter,
+               request.BackgroundLevel);
+    if (request.ColorFilter == COLORFILTER_CUSTOM)
+        LOG_WORKER("In: RDropValue=%d, GDropValue=%d, BDropValue=%d, DropTolerance=%d\n", request.RDropValue,
+                   request.GDropValue, request.BDropValue, request.DropTolerance);
+    else if (request.ColorFilter != COLORFILTER_NONE)
+        LOG_WORKER("In: DropThreshold=%d, \n", request.DropThreshold);
+}
+
+void LogBWRequest(const char *szWorker, const NIOUTIMAGE &out)
+{
+    const NIBWOUTPUT &request = out.BW;
+    LOG_WORKER("In: OutMode=%d, ColorFilter=%d, BackgroundLevel=%d\n", out.OutMode, request.ColorFilter,
+               out.Gray.BackgroundLevel);
+    if (request.ColorFilter == COLORFILTER_CUSTOM)
+        LOG_WORKER(": RDropValue=%d, GDropValue=%d, BDropValue=%d, DropTolerance=%d, BWThreshold=%d\n",
+                   request.RDropValue, request.GDropValue, request.BDropValue, request.DropTolerance,
+                   request.Threshold);
+    else if (request.ColorFilter == COLORFILTER_NONE)
+        LOG_WORKER(": BWThreshold=%d\n", request.Threshold);
+}
+
+void LogPacking(const char *szWorker, const ConstPage &src, const ConstPage &bw, const NIDATA &ni, int nThreshold)
+{
+    const NIOUTIMAGE &out = ni.OutImage;
+    LOG_WORKER(": inbytesperline=%d, pNi->InImage.BytesPerLine=%d\n", src.nBytesPerLine, ni.InImage.BytesPerLine);
+    LOG_WORKER(": outbytesperline=%d, pNi->OutImage.BW.BytesPerLine=%d\n", bw.nBytesPerLine, out.BW.BytesPerLine);
+    LOG_WORKER(": O_Width=%d, N_Width=%d\n", src.nWidth, bw.nWidth);
+    LOG_WORKER(": pNi->OutImage.OutMode=%d\n", out.OutMode);
+    LOG_WORKER(": Length=%d\n", bw.nHeight);
+    LOG_WORKER(": Length=%d\n, N_Width=%d\n, outbytesperline=%d\n, threshold=%d\n, , (BYTE)threshold=%d\n, "
+               "pNi->OutImage.BW.BackgroundColor=%d\n",
+               bw.nHeight, bw.nWidth, bw.nBytesPerLine, nThreshold, nThreshold, out.BW.BackgroundColor);
+}
+
+std::int32_t LogResult(const char *szWorker, std::int32_t lResult)
+{
+    LOG_WORKER("Out, return=%d\n", lResult);
+    return lResult;
+}
+
+// ---- Which rule a request takes ----
+
+template <class Request> struct Worker {
+    const char *szName; // in the log
+    void (*pfnChannel)(const ConstPage &, const Page &, const Request &);
+    void (*pfnWindow)(const ConstPage &, const Page &, const Request &, HueWindow);
+
+    std::int32_t Run(const ConstPage &src, const Page &dst, const Request &request) const
+    {
+        if (request.ColorFilter != COLORFILTER_CUSTOM) {
+            pfnChannel(src, dst, request);
+            return 0;
+        }
+        const HueWindow window(request);
+        if (const std::uint8_t byChannel = window.PlainChannel())
+            return Color2Gray(src.Region(0, 0, dst.nWidth, dst.nHeight), dst, byChannel);
+        pfnWindow(src, dst, request, window);
+        return 0;
+    }
+};
+
+class SingleColor final : public Conversion
+{
+  public:
+    enum Purpose { DROP, KEEP };
+    explicit SingleColor(Purpose purpose) : m_bDrop(purpose == DROP) {}
+
+    std::int32_t ToGray(const ConstPage &src, const Page &gray, const NIDATA &ni) const override
+    {
+        const NIGRAYOUTPUT &request = ni.OutImage.Gray;
+        if (m_bDrop ? !(request.AdvDrop & ADVDROP_ON) : request.AdvDrop == 0)
+            return Color2Gray(src, gray, request.ColorFilter);
+        const Worker<NIGRAYOUTPUT> &worker = m_bDrop ? DROP_GRAY : KEEP_GRAY;
+        LogGrayRequest(worker.szName, ni.OutImage);
+        Dump(src, ni, "DropOutGray_in.tif");
+        return LogResult(worker.szName, worker.Run(src, gray, request));
+    }
+
+    std::int32_t ToBW(const ConstPage &src, const Page &bw, const NIDATA &ni) const override
+    {
+        const NIBWOUTPUT &request = ni.OutImage.BW;
+        const Worker<NIBWOUTPUT> &worker = m_bDrop ? DROP_BW : KEEP_BW;
+        LogBWRequest(worker.szName, ni.OutImage);
+        Dump(src, ni, "DropOutBW_in.tif");
+        const int nPacking =
+            request.ColorFilter == COLORFILTER_CUSTOM ? PercentOfLevel(request.Threshold) : request.Threshold;
+        if (m_bDrop)
+            LogPacking(worker.szName, src, bw, ni, nPacking);
+        const std::int32_t lResult = PackDecisions(src, bw, ni, std::uint8_t(nPacking),
+                                                   [&](const Page &plane) { return worker.Run(src, plane, request); });
+        if (lResult == 0)
+            Dump(bw, ni, "dropbw_out_2.tif");
+        return LogResult(worker.szName, lResult);
+    }
+
+    bool ImprovesTones() const override { return m_bDrop; }
+
+  private:
+    static constexpr Worker<NIGRAYOUTPUT> DROP_GRAY = {"DropOutGray", DropChannelOnGray, DropOutGray};
+    static constexpr Worker<NIGRAYOUTPUT> KEEP_GRAY = {"KeepOnGray", DropChannelOnGray, KeepOnGray};
+    static constexpr Worker<NIBWOUTPUT> DROP_BW = {"DropOutBW", DropChannelOnBW, DropOutBW};
+    static constexpr Worker<NIBWOUTPUT> KEEP_BW = {"KeepOnBW", DropChannelOnBW, KeepOnBW};
+
+    void Dump(const ConstPage &page, const NIDATA &ni, const char *szFile) const
+    {
+        if (m_bDrop)
+            SaveDebugImage(0, page, ResolutionOf(ni), szFile);
+    }
+
+    bool m_bDrop;
+};
+} // namespace
+} // namespace dropout
+
+Outcome DoAdvColorDrop(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni)
+{
+    using namespace dropout;
+    LogSource(LOG_HERE, ni);
+    WriteDebugLog(LOG_PLAIN, "", "", ", pNi->OutImage.BW.Mode=%d\n", ni.OutImage.BW.Mode); // goes on with that line
+    return LogOutcome(LOG_HERE, ConvertToGrayOrBW(src, pDes, ni, SingleColor(SingleColor::DROP)));
+}
+
+Outcome DoAdvColorKeep(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni)
+{
+    using namespace dropout;
+    LogSource(LOG_HERE, ni);
+    return LogOutcome(LOG_HERE, ConvertToGrayOrBW(src, pDes, ni, SingleColor(SingleColor::KEEP)));
+}

@@ -1,0 +1,77 @@
+#include "analysis/blank/size/BySize.h"
+
+#include "bilevel/g4/G4Encoder.h"
+#include "support/Pages.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+using namespace blank;
+
+BlankVerdict CountSmallPage(const DrawnPage &page, double dUser)
+{
+    return small_size_count({page.View(), 300, dUser, 0, 1, {StepLog::METHOD, LOG_HERE}});
+}
+
+TEST(BlankBySize, TheRarerToneOfASmallPageMayCoverItsShare)
+{
+    for (const Format format : {Format::BW, Format::GRAY, Format::RGB, Format::XRGB})
+        for (const int nPaper : {0, 255}) {
+            DrawnPage page(199, 300, format, nPaper);
+            page.Fill(0, 10, 199, 12, 255 - nPaper); // 4 %
+            EXPECT_EQ(CountSmallPage(page.Padded(5), 2.0), BLANK);
+            page.Set(5, 5, 255 - nPaper);
+            EXPECT_EQ(CountSmallPage(page, 2.0), NOT_BLANK);
+            EXPECT_EQ(CountSmallPage(page, 1.0), BLANK);      // stands for the whole page
+            EXPECT_EQ(CountSmallPage(page, -0.1), NOT_BLANK); // and less than nothing for nothing
+        }
+}
+
+TEST(BlankBySize, TheShareIsOfTheWholeWidthAlsoWhereTheLinesEndEarly)
+{
+    DrawnPage page(192, 300, Format::BW);
+    page.Fill(0, 10, 12, 199, 0); // 4 % of 199 x 300
+    ConstPage wider = page.View();
+    wider.nWidth = 199;
+    EXPECT_EQ(small_size_count({wider, 300, 2.0, 0, 1, {StepLog::METHOD, LOG_HERE}}), BLANK);
+}
+
+TEST(BlankBySize, AWhitePageCostsABitARow)
+{
+    for (const Format format : {Format::BW, Format::GRAY}) {
+        const DrawnPage page(203, 1000, format);
+        EXPECT_EQ(statistics2(page.View(), 300, 316), BLANK);
+        EXPECT_EQ(statistics2(page.View(), 300, 315), NOT_BLANK);
+        EXPECT_EQ(statistics2(page.View(), 300, 1), NOT_BLANK);
+        EXPECT_EQ(statistics2(page.View(), 300, UINT32_MAX), BLANK);
+    }
+}
+
+TEST(BlankBySize, CountsTheBitsThatTheEncoderWrites)
+{
+    DrawnPage page(5300, 120, Format::BW);
+    page.Print(20, 5, 900, 60).Fill(0, 90, 5300, 3, 0).Fill(5299, 100, 1, 1, 0);
+    EXPECT_EQ(CountG4Bits(page.View(), UINT64_MAX), EncodeG4(page.View()).unBits - 24);
+    EXPECT_EQ(CountG4Bits(page.View(), 3), 3u);
+
+    DrawnPage dot(6, 1, Format::BW);
+    dot.Set(3, 0, 0);
+    EXPECT_EQ(CountG4Bits(dot.View(), UINT64_MAX), 7u + 6 + 1); // against a white row
+}
+
+TEST(BlankBySize, CutsAtTheFootOfADarkPeak)
+{
+    EXPECT_EQ(BinaryThreshold(DrawnPage(200, 100, Format::GRAY, 220).View()), 128);
+    EXPECT_EQ(BinaryThreshold(DrawnPage(200, 100, Format::GRAY, 10).View()), 128);
+    EXPECT_EQ(BinaryThreshold(DrawnPage(20, 9, Format::GRAY, 45).Fill(0, 0, 20, 2, 200).View()), 44);
+
+    DrawnPage rising(21, 10), falling(21, 10); // of equally frequent levels the one that shows last is the peak
+    for (int x = 0; x < 21; ++x) {
+        rising.Fill(x, 0, 1, 10, 25 + x);
+        falling.Fill(x, 0, 1, 10, 45 - x);
+    }
+    EXPECT_EQ(BinaryThreshold(rising.View()), 35);
+    EXPECT_EQ(BinaryThreshold(falling.View()), 21);
+}
+} // namespace

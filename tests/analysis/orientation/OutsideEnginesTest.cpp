@@ -1,0 +1,92 @@
+#include "analysis/orientation/Lettering.h"
+#include "analysis/orientation/NsOrientationEngine.h"
+#include "analysis/orientation/OdtextEngine.h"
+#include "platform/Paths.h"
+
+#include <filesystem>
+#include <future>
+#include <gtest/gtest.h>
+
+namespace
+{
+// A stand-in in the library's folder, under the name of an engine.
+class Installed
+{
+  public:
+    Installed(const std::string &standIn, const std::string &name) : m_path(platform::LibraryFolder() + name)
+    {
+        std::filesystem::copy_file(STANDINS_FOLDER "/" + standIn + ".so", m_path,
+                                   std::filesystem::copy_options::overwrite_existing);
+    }
+    Installed(const Installed &) = delete;
+    ~Installed() { std::filesystem::remove(m_path); }
+
+  private:
+    std::string m_path;
+};
+
+DrawnPage AskingFor(int nAnswer)
+{
+    return DrawnPage(16, 8).Fill(15, 7, 1, 1, nAnswer & 0xFF).Padded(5);
+}
+
+Outcome Orient(DrawnPage page)
+{
+    Result result;
+    return Call(AutoOrientation, page.data(), &result.pDes, &page.ni);
+}
+} // namespace
+
+TEST(OutsideOrientation, OdtextIsAskedWhereItIsInstalled)
+{
+    const Installed engine("Odtext", "odtext.dll");
+    const StartedLibrary library;
+    EXPECT_EQ(Orient(AskingFor(90)), (Outcome{0, SS_ORIENTATION90}));
+    EXPECT_EQ(Orient(AskingFor(89)), (Outcome{0, SS_NOTHINGFOUND}));
+    EXPECT_EQ(Orient(AskingFor(-1)), (Outcome{ERR_ENGINE, SS_ORIENTATIONFAILED}));
+    EXPECT_EQ(DetectAngle(AskingFor(7).View(), {300, AngleType::WHOLE_DEGREES}).lCode, 8 * 128);
+    EXPECT_EQ(DetectAngle(AskingFor(7).View().Region(0, 0, 16, 0), {300}).outcome, SUCCESS);
+    EXPECT_FALSE(AODetectAngleOnly(AskingFor(90).View(), {300}).Found());
+}
+
+TEST(OutsideOrientation, ACrashOfOdtextEndsOneCallOnly)
+{
+    const Installed engine("Odtext", "odtext.dll");
+    const StartedLibrary library;
+    EXPECT_EQ(Orient(AskingFor(-128)), FAULTED);
+    EXPECT_EQ(std::async(std::launch::async, Orient, AskingFor(0)).get(), (Outcome{0, SS_ORIENTATION0}));
+}
+
+TEST(OutsideOrientation, ALibraryWithoutItsFunctionsIsNoEngine)
+{
+    const Installed engine("NsOrientation", "odtext.dll");
+    const StartedLibrary library;
+    EXPECT_EQ(Orient(LetteredPage()), (Outcome{0, SS_ORIENTATION0}));
+}
+
+TEST(OutsideOrientation, OdtextTurnsPages)
+{
+    const Installed installed("Odtext", "odtext.dll");
+    OdtextEngine engine;
+    ASSERT_TRUE(engine.Load());
+    const DrawnPage page(16, 8);
+    EXPECT_EQ(engine.AOOdtextRotate(page.View(), AngleType::RIGHT_ANGLES).nHeight, 16);
+    EXPECT_FALSE(engine.AOOdtextRotate(page.View(), AngleType::WHOLE_DEGREES));
+    engine.Unload();
+}
+
+TEST(OutsideOrientation, NsOrientationGetsWholeBytesWithOneForBlack)
+{
+    NsOrientationEngine engine;
+    EXPECT_FALSE(engine.Load());
+    const Installed installed("NsOrientation", "nsOrientation.dll");
+    ASSERT_TRUE(engine.Load());
+    for (const Format format : {Format::BW, Format::GRAY, Format::RGB, Format::XRGB})
+        for (int nBlack = 0; const int nDegrees : {0, 180, 270, 90, 0}) {
+            DrawnPage page(format == Format::BW ? 16 : 17, 4, format);
+            page.Fill(3, 2, nBlack++, 1, 127).Fill(16, 0, 1, 4, 0);
+            EXPECT_EQ(engine.AONsOriOrientation(page.Padded(3).View(), {300}).lCode, nDegrees * 128) << int(format);
+        }
+    EXPECT_EQ(engine.AONsOriOrientation(DrawnPage(16, 4).View(), {0}).outcome.lResult, SS_ORIENTATIONFAILED);
+    engine.Unload();
+}

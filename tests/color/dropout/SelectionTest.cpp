@@ -1,0 +1,75 @@
+#include "color/dropout/Selection.h"
+
+#include <gtest/gtest.h>
+#include <vector>
+
+using namespace dropout;
+
+namespace
+{
+constexpr Triple WHITE_PAPER = {240, 240, 240}, BLACK_INK = {40, 40, 40}, PENCIL = {170, 170, 175};
+constexpr Triple RED_INK = {210, 60, 60}, DARK_RED = {70, 10, 10}, ORANGE = {230, 120, 60};
+constexpr Triple GREEN_INK = {60, 170, 70}, BLUE_INK = {50, 80, 200}, VIOLET = {160, 50, 160};
+
+struct Found {
+    Triple rgb;
+    int nPercent;
+};
+
+BGPColors ColorsOf(const std::vector<Found> &list)
+{
+    BGPColors colors;
+    for (const auto &[rgb, nPercent] : list) {
+        BGPColorInfo &color = colors[colors.nCount++];
+        color.lIndex = colors.nCount;
+        color.lRegionSizeRatio = nPercent;
+        color.R = std::uint8_t(rgb[0]), color.G = std::uint8_t(rgb[1]), color.B = std::uint8_t(rgb[2]);
+        color.LCC = RGBToLCC(rgb[0], rgb[1], rgb[2]);
+        color.lC1C2Ratio = C1C2RatioOf(color.LCC);
+        for (int i = 0; i < 3; ++i)
+            color.lLCCRangeL[i] = color.LCC[i] - 6, color.lLCCRangeH[i] = color.LCC[i] + 6;
+    }
+    return colors;
+}
+} // namespace
+
+TEST(DropColorSelection, FindsTheColorsOfTheForm)
+{
+    using enum Family;
+    const struct {
+        const char *szName;
+        Triple paper;
+        Family wanted;
+        std::vector<Found> found;
+        Family family;
+        std::vector<Triple> list;
+    } CASES[] = {
+        {"only writing", WHITE_PAPER, NONE, {{BLACK_INK, 90}, {RED_INK, 1}}, NONE, {}},
+        {"the sum counts", WHITE_PAPER, NONE, {{GREEN_INK, 40}, {RED_INK, 25}, {ORANGE, 20}}, RED, {RED_INK, ORANGE}},
+        {"a tie goes to the first", WHITE_PAPER, NONE, {{BLUE_INK, 40}, {RED_INK, 40}}, BLUE, {BLUE_INK}},
+        {"no channel's family", WHITE_PAPER, NONE, {{VIOLET, 45}, {RED_INK, 40}}, OTHER, {VIOLET}},
+        {"which gives way", WHITE_PAPER, NONE, {{VIOLET, 44}, {RED_INK, 40}}, RED, {RED_INK}},
+        {"the wanted one", WHITE_PAPER, GREEN, {{RED_INK, 60}, {GREEN_INK, 2}}, GREEN, {GREEN_INK}},
+        {"dark members stand back", WHITE_PAPER, RED, {{DARK_RED, 60}, {RED_INK, 20}}, RED, {RED_INK}},
+        {"unless they are alone", WHITE_PAPER, RED, {{DARK_RED, 60}}, RED, {DARK_RED}},
+        {"red on pink paper", {250, 200, 200}, RED, {{RED_INK, 60}}, RED, {}},
+        {"a shade of yellow paper", {240, 230, 150}, NONE, {{{120, 115, 75}, 60}}, NONE, {}},
+        {"a shade of dark paper", {60, 90, 170}, NONE, {{{40, 50, 85}, 60}, {RED_INK, 9}}, RED, {RED_INK}},
+    };
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        const Selection selection = SelectDropColors(ColorsOf(c.found), c.paper, c.wanted);
+        EXPECT_EQ(selection.family, c.family);
+        EXPECT_EQ(std::vector(selection.list.colors.begin(), selection.list.colors.begin() + selection.list.nCount),
+                  c.list);
+    }
+}
+
+TEST(DropColorSelection, NotesPencilButNotThePaper)
+{
+    const auto lightGray = [](const std::vector<Found> &found) {
+        return SelectDropColors(ColorsOf(found), WHITE_PAPER, Family::RED).nLightGray;
+    };
+    EXPECT_EQ(lightGray({{{230, 230, 230}, 50}, {BLACK_INK, 30}, {PENCIL, 20}}), 3);
+    EXPECT_EQ(lightGray({{PENCIL, 80}}), NO_LIGHT_GRAY);
+}
