@@ -1,167 +1,119 @@
-// How a capture program uses the library: it loads a scan, turns it into black and white, and saves that as a Group 4
-// TIFF and, to look at, as a PNG.
+// How a capture program uses the library: it cuts the sheet out of a scan and sets it straight, saves it as a picture
+// and in black and white as a Group 4 TIFF, and shows it beside itself with a clean background.
+#include "Pictures.h"
 #include "Quillmarch.h"
 
 #include <cstdio>
 #include <cstdlib>
-#include <filesystem>
-#include <fstream>
 #include <stdexcept>
 #include <string>
-#include <vector>
-#include <zlib.h>
 
 namespace
 {
-using Bytes = std::vector<std::uint8_t>;
-
-struct Scan {
-    std::uint32_t unWidth = 0, unHeight = 0;
-    std::uint32_t unChannels = 0; // 1 gray, 3 colour
-    Bytes pixels;
-};
-
-// A number of a PNM header, behind blanks and comments.
-std::uint32_t ReadNumber(gzFile pFile)
-{
-    int c = gzgetc(pFile);
-    while (c == '#' || (c != -1 && std::isspace(c)))
-        if (c == '#')
-            while (c != '\n' && c != -1)
-                c = gzgetc(pFile);
-        else
-            c = gzgetc(pFile);
-    std::uint32_t unNumber = 0;
-    for (; c >= '0' && c <= '9' && unNumber < 100000; c = gzgetc(pFile))
-        unNumber = unNumber * 10 + std::uint32_t(c - '0');
-    return unNumber;
-}
-
-// A binary PGM or PPM, as it is or packed with gzip.
-Scan ReadScan(const std::string &path)
-{
-    gzFile pFile = gzopen(path.c_str(), "rb");
-    if (!pFile)
-        throw std::runtime_error(path + " cannot be opened");
-    Scan scan;
-    const int nMagic = gzgetc(pFile), nKind = gzgetc(pFile);
-    scan.unChannels = nMagic == 'P' && nKind == '5' ? 1 : nMagic == 'P' && nKind == '6' ? 3 : 0;
-    scan.unWidth = ReadNumber(pFile);
-    scan.unHeight = ReadNumber(pFile);
-    const bool bBytes = ReadNumber(pFile) == 255;
-    if (scan.unChannels != 0 && bBytes)
-        scan.pixels.resize(std::size_t(scan.unWidth) * scan.unHeight * scan.unChannels);
-    const bool bComplete =
-        !scan.pixels.empty() && gzfread(scan.pixels.data(), 1, scan.pixels.size(), pFile) == scan.pixels.size();
-    gzclose(pFile);
-    if (!bComplete)
-        throw std::runtime_error(path + " is no complete binary PGM or PPM file with 8 bits a sample");
-    return scan;
-}
-
-NIDATA Describe(const Scan &scan, std::uint16_t unDpi, std::uint8_t byCompression)
+NIDATA Describe(const Picture &page, int nDpi)
 {
     NIDATA ni = {};
-    ni.InImage.ScanMode = scan.unChannels == 1 ? GRAYIMAGE : COLORIMAGE;
-    ni.InImage.Channels = std::uint8_t(scan.unChannels);
-    ni.InImage.BitsPerPixel = std::uint8_t(scan.unChannels * 8);
-    ni.InImage.Pixel = scan.unWidth;
-    ni.InImage.Line = scan.unHeight;
-    ni.InImage.BytesPerLine = scan.unWidth * scan.unChannels;
-    ni.InImage.XRes = ni.InImage.YRes = unDpi;
-    ni.OutImage.OutMode = BWIMAGE;
-    ni.OutImage.BW.Mode = BWMODE_DYNAMIC;
-    ni.OutImage.BW.BytesPerLine = std::uint16_t((scan.unWidth + 7) / 8);
-    ni.OutImage.BW.BackgroundColor = 255;
-    ni.OutImage.BW.Compression = byCompression;
+    ni.InImage.ScanType = SIMPLEX;
+    ni.InImage.ScanMode = page.nChannels == 1 ? GRAYIMAGE : COLORIMAGE;
+    ni.InImage.Channels = std::uint8_t(page.nChannels);
+    ni.InImage.BitsPerPixel = std::uint8_t(page.nChannels * 8);
+    ni.InImage.Pixel = std::uint32_t(page.nWidth);
+    ni.InImage.Line = std::uint32_t(page.nHeight);
+    ni.InImage.BytesPerLine = std::uint32_t(page.RowBytes());
+    ni.InImage.XRes = ni.InImage.YRes = std::uint16_t(nDpi);
+    ni.InImage.CurPages = 1;
+    ni.OutImage.OutMode = ni.InImage.ScanMode;
+    // White for whatever the library fills in.
+    ni.OutImage.BW.BackgroundColor = ni.OutImage.Gray.BackgroundColor = 255;
+    ni.OutImage.Color.BackgroundColorR = ni.OutImage.Color.BackgroundColorG = ni.OutImage.Color.BackgroundColorB = 255;
     return ni;
 }
 
-// The page in black and white. A result of the library is the caller's, who gives it back with FreeMemory.
-Bytes Threshold(const Scan &scan, std::uint16_t unDpi, std::uint8_t byCompression)
+// Most exports are called alike.
+template <class Export, class Fourth>
+void Call(const char *szName, Export pfnExport, const Picture &page, std::uint8_t **pDes, NIDATA &ni, Fourth fourth)
 {
-    NIDATA ni = Describe(scan, unDpi, byCompression);
-    Bytes page(std::size_t(ni.OutImage.BW.BytesPerLine) * scan.unHeight);
-    std::uint8_t *pResult = page.data();
     std::int32_t lStatus = 0;
-    const std::int32_t lResult = lThreshold(scan.pixels.data(), &pResult, &ni, nullptr, &lStatus);
-    if (lResult != 0)
-        throw std::runtime_error("lThreshold gave " + std::to_string(lResult) + ", status " + std::to_string(lStatus));
-    if (pResult != page.data()) {
-        const NIBWOUTPUT &bw = ni.OutImage.BW;
-        page.assign(pResult, pResult + (bw.G4SizeHighByte << 16 | bw.G4SizeMedianByte << 8 | bw.G4SizeLowByte));
-        FreeMemory(pResult);
-    }
+    if (const std::int32_t lResult = pfnExport(page.pixels.data(), pDes, &ni, fourth, &lStatus))
+        throw std::runtime_error(szName + (" gave " + std::to_string(lResult)) + ", status " + std::to_string(lStatus));
+}
+
+// A result of the library is the caller's, who gives it back with FreeMemory.
+Bytes TakeOver(std::uint8_t *pResult, std::size_t nSize)
+{
+    Bytes bytes(pResult, pResult + nSize);
+    FreeMemory(pResult);
+    return bytes;
+}
+
+Picture TakeOver(std::uint8_t *pResult, const NIDATA &ni)
+{
+    Picture page{int(ni.OutImage.ImageWidth), int(ni.OutImage.ImageHeight), ni.InImage.Channels, {}};
+    page.pixels = TakeOver(pResult, std::size_t(page.RowBytes()) * page.nHeight);
     return page;
 }
 
-void PutNumber(Bytes &bytes, std::uint32_t unNumber)
+Picture Straighten(const Picture &scan, int nDpi)
 {
-    for (int nShift = 24; nShift >= 0; nShift -= 8)
-        bytes.push_back(std::uint8_t(unNumber >> nShift));
+    NIDATA ni = Describe(scan, nDpi);
+    ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
+    ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
+    ni.OutImage.EdgeCleanup = EDGE_AUTOMODE; // paints over what is left of the backing, up to a millimetre deep
+    const auto unMillimetre = std::uint16_t(nDpi / 25);
+    ni.OutImage.Edge = {unMillimetre, unMillimetre, unMillimetre, unMillimetre};
+    std::uint8_t *pResult = nullptr;
+    DocInfo sheet = {};
+    Call("DeskewCrop", DeskewCrop, scan, &pResult, ni, &sheet);
+    std::printf("a sheet of %.0f x %.0f mm, skewed by %.2f degrees\n", ni.OutImage.ImageWidth * 25.4 / nDpi,
+                ni.OutImage.ImageHeight * 25.4 / nDpi, sheet.SkewAngle);
+    return TakeOver(pResult, ni);
 }
 
-void PutChunk(Bytes &png, const char *szType, const Bytes &content)
+Picture CleanBackground(const Picture &page, int nDpi)
 {
-    PutNumber(png, std::uint32_t(content.size()));
-    const std::size_t nChecked = png.size();
-    png.insert(png.end(), szType, szType + 4);
-    png.insert(png.end(), content.begin(), content.end());
-    PutNumber(png, std::uint32_t(crc32(0, png.data() + nChecked, uInt(png.size() - nChecked))));
+    NIDATA ni = Describe(page, nDpi);
+    ni.OutImage.BackgroundSmooth = BGPFILLMAIN | BGPDOCTYPETEXT;
+    ni.OutImage.Mask = 3;
+    std::uint8_t *pResult = nullptr;
+    Call("BackgroundProcess", BackgroundProcess, page, &pResult, ni, nullptr);
+    return TakeOver(pResult, ni);
 }
 
-Bytes MakePng(const Bytes &page, std::uint32_t unWidth, std::uint32_t unHeight)
+Bytes AsGroup4Tiff(const Picture &page, int nDpi)
 {
-    const std::size_t nRow = (unWidth + 7) / 8;
-    Bytes rows;
-    for (std::size_t y = 0; y < unHeight; ++y) {
-        rows.push_back(0); // no filter
-        rows.insert(rows.end(), page.begin() + std::ptrdiff_t(y * nRow), page.begin() + std::ptrdiff_t((y + 1) * nRow));
-    }
-    uLongf nPacked = compressBound(rows.size());
-    Bytes packed(nPacked), header, png = {0x89, 'P', 'N', 'G', '\r', '\n', 0x1A, '\n'};
-    compress(packed.data(), &nPacked, rows.data(), rows.size());
-    packed.resize(nPacked);
-    PutNumber(header, unWidth);
-    PutNumber(header, unHeight);
-    header.insert(header.end(), {1, 0, 0, 0, 0}); // one bit of gray
-    PutChunk(png, "IHDR", header);
-    PutChunk(png, "IDAT", packed);
-    PutChunk(png, "IEND", {});
-    return png;
-}
-
-void Write(const std::filesystem::path &path, const Bytes &content)
-{
-    std::ofstream file(path, std::ios::binary);
-    file.write(reinterpret_cast<const char *>(content.data()), std::streamsize(content.size()));
-    if (!file.flush())
-        throw std::runtime_error(path.string() + " cannot be written");
-    std::printf("%s: %zu bytes\n", path.c_str(), content.size());
+    NIDATA ni = Describe(page, nDpi);
+    NIBWOUTPUT &bw = ni.OutImage.BW;
+    ni.OutImage.OutMode = BWIMAGE;
+    bw.Mode = BWMODE_DYNAMIC;
+    bw.BytesPerLine = std::uint16_t((page.nWidth + 7) / 8);
+    bw.Compression = BWCOMPRESSION_G4TIFF;
+    Bytes rows(std::size_t(bw.BytesPerLine) * page.nHeight); // ours; the file comes in a block of the library
+    std::uint8_t *pResult = rows.data();
+    Call("lThreshold", lThreshold, page, &pResult, ni, nullptr);
+    return TakeOver(pResult, std::size_t(bw.G4SizeHighByte << 16 | bw.G4SizeMedianByte << 8 | bw.G4SizeLowByte));
 }
 } // namespace
 
 int main(int argc, char **argv)
 {
-    if (argc < 3) {
-        std::fprintf(stderr, "usage: %s SCAN FOLDER [DPI]\n", argv[0]);
+    const int nDpi = argc > 3 ? std::atoi(argv[3]) : 200;
+    if (argc < 3 || nDpi < 50 || nDpi > 4800) {
+        std::fprintf(stderr, "usage: %s SCAN FOLDER [DPI, 50 to 4800]\n", argv[0]);
         return 2;
     }
+    const std::string file = std::filesystem::path(argv[1]).filename();
+    const std::string name = std::filesystem::path(argv[2]) / file.substr(0, file.find('.'));
+    int nExit = 0;
+    InitializeLib(nullptr);
     try {
-        const Scan scan = ReadScan(argv[1]);
-        const std::uint16_t unDpi = std::uint16_t(argc > 3 ? std::atoi(argv[3]) : 200);
-        const std::filesystem::path folder = argv[2];
-        std::string name = std::filesystem::path(argv[1]).filename().string();
-        name = name.substr(0, name.find('.'));
-
-        InitializeLib(nullptr);
-        Write(folder / (name + ".tif"), Threshold(scan, unDpi, BWCOMPRESSION_G4TIFF));
-        Write(folder / (name + ".png"),
-              MakePng(Threshold(scan, unDpi, BWCOMPRESSION_NONE), scan.unWidth, scan.unHeight));
-        TerminateLib();
-        return 0;
+        const Picture page = Straighten(ReadPicture(argv[1]), nDpi);
+        WriteFile(name + "-straight.png", AsPng(page));
+        WriteFile(name + ".tif", AsGroup4Tiff(page, nDpi));
+        WriteFile(name + "-cleaned.png", AsPng(SideBySide(page, CleanBackground(page, nDpi))));
     } catch (const std::exception &error) {
         std::fprintf(stderr, "%s\n", error.what());
-        return 1;
+        nExit = 1;
     }
+    TerminateLib();
+    return nExit;
 }

@@ -1,7 +1,12 @@
 #include "api/Modules.h"
 
+#include "analysis/orientation/Orientation.h"
+#include "api/crop/CropExports.h"
 #include "base/DeviceGroup.h"
+#include "enhance/Magnification.h"
+#include "enhance/MultiStream.h"
 #include "image/wt/WTPool.h"
+#include "platform/Paths.h"
 
 namespace
 {
@@ -15,7 +20,11 @@ constexpr struct {
     bool bEndsAtUnload;
 } MODULES[] = {
     {"device group", ReadDeviceGroup, nullptr, ClearDeviceGroup, true},
+    {"orientation", StartOrientation, nullptr, EndOrientation, true},
     {"WT pools", nullptr, nullptr, PoolFreeAll, true},
+    {"magnification", [] { IM_Initialize(platform::LibraryFolder()); }, nullptr, IM_Terminate, true},
+    {"multi-stream", nullptr, nullptr, ReleaseStreams, true},
+    {"crop", nullptr, ResetCrop, nullptr, true},
 };
 } // namespace
 

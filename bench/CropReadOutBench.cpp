@@ -1,0 +1,43 @@
+// The read-out of an A4 sheet at 300 dpi that lies 2.3 degrees askew on a black backing.
+#include "base/Threads.h"
+#include "crop/Crop.h"
+#include "support/Pages.h"
+
+#include <benchmark/benchmark.h>
+
+namespace
+{
+enum Variant { PLAIN, TURNED, BACKING_SWITCHED, PADDED_WITH_PAPER };
+
+void BM_CropReadOut(benchmark::State &state)
+{
+    const StartedLibrary library;
+    const int nTeam = TeamSize();
+    if (state.range(0) == 1)
+        SetTeamSize(1);
+    const Format format = state.range(1) ? Format::RGB : Format::GRAY;
+    const DrawnPage scan = ScanOf(DrawnPage(2480, 3508, format, 235).Print(200, 200, 2000, 3000), {.dAngle = 2.3});
+    CDCRequest request;
+    CDCOptionFlags &options = request.settings.options;
+    request.settings.nIsFirstDoc = options.DoCrop = options.DoDeskew = options.IsPageMode = options.DoUseBackgroundLum =
+        true;
+    request.settings.lOrientationAngle = state.range(2) == TURNED ? 90 : 0;
+    options.DoSwitchBackground = state.range(2) == BACKING_SWITCHED;
+    request.settings.padding.DoPadColor = state.range(2) == PADDED_WITH_PAPER ? PAD_WITH_PAPER : PAD_WITH_COLOR;
+    Result result;
+    for (auto _ : state) {
+        state.PauseTiming();
+        cdcCropDeskewCont(scan.View(), {300, 300}, request);
+        state.ResumeTiming();
+        if (cdcReadImage({.page = scan.View(), .resolution = {300, 300}, .format = format}, &result.pDes)
+                .outcome.Failed())
+            state.SkipWithError("no result");
+    }
+    SetTeamSize(nTeam);
+}
+BENCHMARK(BM_CropReadOut)
+    ->ArgNames({"alone", "colour", "variant"})
+    ->ArgsProduct({{1, 0}, {0, 1}, {PLAIN, TURNED, BACKING_SWITCHED, PADDED_WITH_PAPER}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+} // namespace

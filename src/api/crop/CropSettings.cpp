@@ -1,0 +1,98 @@
+// The keys of the crop settings.
+#include "api/crop/CropSettings.h"
+
+#include "base/Settings.h"
+
+#include <cstdio>
+
+namespace
+{
+constexpr int LARGEST_VALUE = 100000; // a length beyond any page; sums of such values stay far inside an int
+
+constexpr struct {
+    const char *szKey;
+    bool CropSettings::*pbValue;
+} SWITCHES[] = {
+    {"CDCResetSettings", &CropSettings::bEveryPageIsFirst},
+    {"DocumentAnalysisAdaptiveMode", &CropSettings::bAdaptive},
+    {"KeepShadow", &CropSettings::bKeepShadow},
+    {"SwitchBackground", &CropSettings::bSwitchBackground},
+    {"PageMode", &CropSettings::bPageMode},
+    {"IsDummyImage", &CropSettings::bDummyImage},
+    {"UseBackgroundLum", &CropSettings::bUseBackgroundLum},
+    {"UseBackgroundChr", &CropSettings::bUseBackgroundChr},
+    {"FillBadPixels", &CropSettings::bFillBadPixels},
+    {"EdgeCleanup_EnableAutoTear", &CropSettings::bAutoTear},
+};
+
+constexpr struct {
+    const char *szKey;
+    std::uint8_t byBit;
+} BACKING_TYPES[] = {
+    {"CDCUserDefinedBGColor", BACKING_USERDEFINED},
+    {"CDCNonuniformBlackBG", BACKING_NONUNIFORMBLACK},
+    {"CDCDetectBGOnBottomOnly", BACKING_BOTTOMONLY},
+    {"CDCNonuniformBG", BACKING_NONUNIFORM},
+};
+
+struct Keys {
+    const char *szModel;
+
+    std::optional<int> Find(const char *szKey, const char *szEnding = "") const
+    {
+        char szName[64];
+        std::snprintf(szName, sizeof szName, "%s%s", szKey, szEnding);
+        const std::optional<int> value = ReadScannerSettings(szModel, szName);
+        return value ? std::clamp(*value, -LARGEST_VALUE, LARGEST_VALUE) : value;
+    }
+    int Number(const char *szKey, const char *szEnding = "") const { return Find(szKey, szEnding).value_or(0); }
+    PerBorder<int> Borders(const char *szKey) const
+    {
+        return {Number(szKey, "_Top"), Number(szKey, "_Left"), Number(szKey, "_Right"), Number(szKey, "_Bottom")};
+    }
+};
+
+CropSideSettings ReadSide(const Keys &keys, bool bRearSide, bool bAdaptiveByRecord)
+{
+    const char *szSide = bRearSide ? "_R" : "_F";
+    const auto ofSideOrBoth = [&](const char *szKey) {
+        return keys.Find(szKey, szSide).value_or(keys.Number(szKey)) != 0;
+    };
+    const int nRegions = keys.Number("BadPixelsSetRegionThr", szSide);
+    return {.bNoCornersTop = ofSideOrBoth("DisableCropWithCornersTop"),
+            .bNoCornersBottom = ofSideOrBoth("DisableCropWithCornersBottom"),
+            .lShadow = keys.Borders(bRearSide ? "ShadowAdjCropRear" : "ShadowAdjCropFront"),
+            .lDetectSideRange = keys.Number("DetectSideRange", szSide),
+            .bBadPixelsAdaptive = keys.Find("BadPixelsAdaptiveMode", szSide).value_or(bAdaptiveByRecord) != 0,
+            .byBadPixelsRegions = std::uint8_t(nRegions >= 0 && nRegions <= 255 ? nRegions : 0)};
+}
+} // namespace
+
+CropSettings ReadCropSettings(const NIDATA &ni, bool bRearSide)
+{
+    const Keys keys{ni.Model};
+    CropSettings settings;
+    settings.bFillBadPixels = ni.OutImage.BadPixelRemoval & BADPIXELS_FILL;
+    for (const auto &[szKey, pbValue] : SWITCHES)
+        settings.*pbValue = keys.Find(szKey).value_or(settings.*pbValue) != 0;
+    for (const auto &[szKey, byBit] : BACKING_TYPES)
+        settings.byBackgroundType |= keys.Number(szKey) ? byBit : 0;
+
+    settings.edgeFillFactor = keys.Find("CDCEdgeFillBGFactorScale");
+    settings.lExtraCropDarkBorder = keys.Number("ExtraAdjCrop_DarkBorder");
+    settings.lExtraCrop = keys.Borders("ExtraAdjCrop");
+    settings.lExtraCropCompensationDocMax = keys.Number("ExtraAdjCropCompensationDocMax");
+    settings.lExtraCropCompensation = keys.Number("ExtraAdjCropCompensation");
+    settings.lEdgeFill = keys.Borders("EdgeCleanup");
+    settings.bAlwaysCardBorder = keys.Number("DetectTaiwanIDCardBorder") > 0;
+    settings.bNeverCardBorder = keys.Number("SupportCropTaiwanIDCardBorder") > 0;
+    settings.steps = {keys.Number("BackgroundLumDiffStep"), keys.Number("BackgroundLumVDiffStep"),
+                      keys.Number("BlackBackgroundLumDiffStep"), keys.Number("BlackBackgroundLumVDiffStep"),
+                      keys.Number("BackgroundChrDiffStep")};
+    settings.nNonuniformLumStep = keys.Number("NonuniformBGLumDiffAddStep");
+    settings.nNonuniformChrStep = keys.Number("NonuniformBGChrDiffAddStep");
+
+    const bool bAdaptive = ni.OutImage.BadPixelRemoval & BADPIXELS_ADAPTIVE;
+    settings.side = {ReadSide(keys, false, bAdaptive && !bRearSide), ReadSide(keys, true, bAdaptive && bRearSide)};
+    return settings;
+}

@@ -1,0 +1,37 @@
+// What the settings file says about cropping the pages of a scanner model. Lengths count 300 to the inch.
+#pragma once
+
+#include "crop/Crop.h"
+
+#include <optional>
+
+struct CropSideSettings {
+    bool bNoCornersTop = false, bNoCornersBottom = false;
+    PerBorder<int> lShadow = {};
+    int lDetectSideRange = 0;
+    bool bBadPixelsAdaptive = false;
+    std::uint8_t byBadPixelsRegions = 0;
+};
+
+struct CropSettings {
+    bool bEveryPageIsFirst = false;
+    bool bAdaptive = false;
+    bool bKeepShadow = false, bSwitchBackground = false, bPageMode = false, bDummyImage = false;
+    std::uint8_t byBackgroundType = 0; // BACKING_ bits that count as set in every record
+    bool bUseBackgroundLum = false, bUseBackgroundChr = true;
+    bool bFillBadPixels = true;
+    bool bAutoTear = false;
+    std::optional<int> edgeFillFactor; // in place of OutImage.EdgeAutoModeFactor
+    int lExtraCropDarkBorder = 0;
+    PerBorder<int> lExtraCrop = {};
+    int lExtraCropCompensationDocMax = 0, lExtraCropCompensation = 0;
+    PerBorder<int> lEdgeFill = {}; // where the record has no bands
+    bool bAlwaysCardBorder = false, bNeverCardBorder = false;
+    CDCBackingSteps steps;
+    int nNonuniformLumStep = 0, nNonuniformChrStep = 0;
+    PerSide<CropSideSettings> side;
+};
+
+// Where the file says nothing of bad pixels, the record does: for both sides whether they are filled, and for the side
+// of this page how they are searched.
+CropSettings ReadCropSettings(const NIDATA &ni, bool bRearSide);

@@ -1,0 +1,247 @@
+// The band of pure backing above a sheet. Each column is followed down until a block of rows differs from the next; the
+// band is as deep as the shallowest column, where a few that are much shallower than their neighbours are dirt.
+#include "base/Threads.h"
+#include "crop/backing/Backing.h"
+#include "crop/samples/Pixels.h"
+#include "platform/Vectors.h"
+
+#include <cstddef>
+#include <cstdlib>
+
+namespace
+{
+
+constexpr int CHROMA_STEP = 18;
+constexpr int BLUE_WEIGHT = 144, RED_WEIGHT = 183; // of the difference from the luminance, in 256ths
+constexpr int DARK_BELOW = 64;
+
+constexpr int SMALL_BLOCK = 2, LARGE_BLOCK = 4; // rows
+
+struct BandSizes {
+    int nLeastRows;    // a shallower band is filled up to so many
+    int nOutlierRows;  // a column so much shallower than its neighbours is dirt
+    int nUselessBelow; // rows
+    int nBackOff;      // the band ends so many rows above the change
+    int nBlockRows;
+    int nNeighbours; // on each side of a column
+
+    explicit BandSizes(Resolution resolution)
+        : nLeastRows(std::max(rd(0.04 * resolution.nY), 1)), nOutlierRows(rd(0.1 * resolution.nY)),
+          nUselessBelow(std::max(rd(0.02 * resolution.nY), 6)), nBackOff(resolution.nY < 300 ? 3 : 6),
+          nBlockRows(resolution.nY < 300 ? SMALL_BLOCK : LARGE_BLOCK), nNeighbours(resolution.nX < 300 ? 2 : 4)
+    {
+    }
+};
+
+// Rows of the same length. Gray has luminance only.
+struct Planes {
+    const std::uint8_t *pLuminance, *pBlue, *pRed;
+    std::ptrdiff_t nBytesPerLine;
+};
+
+// Luminance, blue and red of the first rows, one plane below the other.
+PageBuffer SplitColors(const ConstPage &src, int nRows)
+{
+    PageBuffer planes = MakePageRetry(src.nWidth, 3 * nRows);
+    ForRows(planes ? nRows : 0, [&](int y) {
+        const PixelReader pixels(src.format);
+        const std::uint8_t *pRow = src.Row(y);
+        std::uint8_t *pLuminance = planes.Row(y), *pBlue = planes.Row(nRows + y), *pRed = planes.Row(2 * nRows + y);
+        for (int x = 0, nWidth = src.nWidth; x < nWidth; ++x) {
+            pLuminance[x] = std::uint8_t(pixels.Level(pRow, x));
+            pBlue[x] = std::uint8_t(pixels.Blue(pRow, x));
+            pRed[x] = std::uint8_t(pixels.Red(pRow, x));
+        }
+    });
+    return planes;
+}
+
+// Of the columns that still have the depth nOpen, those whose blocks from row y on differ get nDepth.
+struct DepthTest {
+    int y, xFirst, xEnd, nLumStep, nOpen, nDepth;
+};
+
+// Of a block of one column, whose pixels lie nStep apart.
+template <int ROWS> int BlockLuminance(const std::uint8_t *pFirst, std::ptrdiff_t nStep)
+{
+    int nSum = 0;
+    for (int i = 0; i < ROWS; ++i)
+        nSum += pFirst[i * nStep];
+    return RoundedMean(nSum, ROWS);
+}
+
+template <int ROWS> int BlockChroma(const std::uint8_t *pFirst, std::ptrdiff_t nStep, int nLuminance, int nWeight)
+{
+    int nSum = 0;
+    for (int i = 0; i < ROWS; ++i)
+        nSum += ((pFirst[i * nStep] - nLuminance) * nWeight >> 8) + 128;
+    return RoundedMean(nSum, ROWS);
+}
+
+template <int ROWS>
+int ChromaStep(const std::uint8_t *pUpper, std::ptrdiff_t nStep, int nAbove, int nBelow, int nWeight)
+{
+    return std::abs(BlockChroma<ROWS>(pUpper, nStep, nAbove, nWeight) -
+                    BlockChroma<ROWS>(pUpper + ROWS * nStep, nStep, nBelow, nWeight));
+}
+
+template <int ROWS, bool COLOR> void CloseColumns(Planes planes, DepthTest test, int *pnDepths)
+{
+    const std::ptrdiff_t nStep = planes.nBytesPerLine;
+#pragma omp simd
+    for (int x = test.xFirst; x < test.xEnd; ++x) {
+        const std::ptrdiff_t nUpper = test.y * nStep + x;
+        const int nAbove = BlockLuminance<ROWS>(planes.pLuminance + nUpper, nStep);
+        const int nBelow = BlockLuminance<ROWS>(planes.pLuminance + nUpper + ROWS * nStep, nStep);
+        bool bChanges = std::abs(nAbove - nBelow) > test.nLumStep;
+        if constexpr (COLOR)
+            bChanges |= (ChromaStep<ROWS>(planes.pBlue + nUpper, nStep, nAbove, nBelow, BLUE_WEIGHT) > CHROMA_STEP) |
+                        (ChromaStep<ROWS>(planes.pRed + nUpper, nStep, nAbove, nBelow, RED_WEIGHT) > CHROMA_STEP);
+        pnDepths[x] = bChanges & (pnDepths[x] == test.nOpen) ? test.nDepth : pnDepths[x];
+    }
+}
+
+VECTOR_FORMS [[gnu::flatten]] void CloseColumnsAt(Planes planes, int nBlockRows, DepthTest test, int *pnDepths)
+{
+    if (nBlockRows == SMALL_BLOCK)
+        planes.pBlue ? CloseColumns<SMALL_BLOCK, true>(planes, test, pnDepths)
+                     : CloseColumns<SMALL_BLOCK, false>(planes, test, pnDepths);
+    else
+        planes.pBlue ? CloseColumns<LARGE_BLOCK, true>(planes, test, pnDepths)
+                     : CloseColumns<LARGE_BLOCK, false>(planes, test, pnDepths);
+}
+
+// The rows of backing in each column, nMostRows at most. Empty without memory.
+Buffer<int> FindDepths(const ConstPage &src, const BandSizes &sizes, int nMostRows, int nLumDiff)
+{
+    const int nRows = std::min(sizes.nBackOff + nMostRows + 2 * sizes.nBlockRows, src.nHeight);
+    Buffer<int> depths = MakeBufferRetry<int>(src.nWidth);
+    const PageBuffer colors = src.IsColor() ? SplitColors(src, nRows) : PageBuffer();
+    if (!depths || (src.IsColor() && !colors))
+        return {};
+
+    const Planes planes = colors ? Planes{colors.Row(0), colors.Row(nRows), colors.Row(2 * nRows), colors.nBytesPerLine}
+                                 : Planes{src.pPixels, nullptr, nullptr, src.nBytesPerLine};
+    std::fill_n(depths.get(), src.nWidth, nMostRows);
+    constexpr int STRIP = 256; // columns, which the team shares out
+    ForRows((src.nWidth - 1) / STRIP + 1, [&](int nStrip) {
+        const int xFirst = nStrip * STRIP, xEnd = xFirst + std::min(STRIP, src.nWidth - xFirst);
+        for (int y = 0; y < nRows - 2 * sizes.nBlockRows; ++y)
+            CloseColumnsAt(planes, sizes.nBlockRows,
+                           {y, xFirst, xEnd, nLumDiff + 12, nMostRows, std::max(y - sizes.nBackOff, 0)}, depths.get());
+    });
+    return depths;
+}
+
+struct Depths {
+    const int *pnOfColumn;
+    int nWidth;
+    BandSizes sizes;
+
+    bool IsDirt(int x) const
+    {
+        if (pnOfColumn[x] >= sizes.nLeastRows)
+            return false;
+        const int xFirst = std::max(x - sizes.nNeighbours, 0), xLast = std::min(x + sizes.nNeighbours, nWidth - 1);
+        int nSum = -pnOfColumn[x];
+        for (int xOther = xFirst; xOther <= xLast; ++xOther)
+            nSum += pnOfColumn[xOther];
+        return xLast > xFirst && nSum / (xLast - xFirst) - pnOfColumn[x] > sizes.nOutlierRows;
+    }
+
+    int CountDirt() const
+    {
+        int nCount = 0;
+        for (int x = 0; x < nWidth; ++x)
+            nCount += IsDirt(x);
+        return nCount;
+    }
+
+    // From the first column on that is deep enough; 0 when none is.
+    int Smallest() const
+    {
+        int x = 0;
+        while (x < nWidth && pnOfColumn[x] < sizes.nLeastRows)
+            ++x;
+        int nSmallest = x < nWidth ? pnOfColumn[x] : 0;
+        for (; x < nWidth; ++x)
+            if (!IsDirt(x))
+                nSmallest = std::min(nSmallest, pnOfColumn[x]);
+        return nSmallest;
+    }
+};
+
+bool AreFirstRowsDark(const ConstPage &src, int nRows)
+{
+    const PixelReader pixels(src.format);
+    std::int64_t llSum = 0;
+    for (int y = 0; y < nRows; ++y)
+        for (int x = 0; x < src.nWidth; ++x)
+            llSum += pixels.Level(src.Row(y), x);
+    return nRows > 0 && RoundedMean(llSum, std::int64_t(nRows) * src.nWidth) < DARK_BELOW;
+}
+
+// Rows beyond the depth mirror those above it; dirt takes the pixels to its left.
+void CopyBand(const ConstPage &src, int nDepth, const Depths &depths, const Page &band)
+{
+    for (int y = 0; y < band.nHeight; ++y)
+        std::copy_n(src.Row(y < nDepth ? y : std::max(2 * nDepth - 1 - y, 0)), src.RowBytes(), band.Row(y));
+
+    int xClean = 0;
+    while (depths.IsDirt(xClean))
+        ++xClean;
+    const int nBytes = band.PixelBytes();
+    for (int x = 0; x < band.nWidth; ++x)
+        if (!depths.IsDirt(x))
+            xClean = x;
+        else
+            for (int y = 0; y < band.nHeight; ++y)
+                std::copy_n(band.Row(y) + xClean * nBytes, std::min(nBytes, 3), band.Row(y) + x * nBytes);
+}
+
+BackingBand FindBand(const ConstPage &src, const Page &dst, const BandSizes &sizes, int nMostRows, int nLumDiff)
+{
+    if (nMostRows < sizes.nLeastRows || src.IsEmpty())
+        return {};
+    const Buffer<int> ofColumns = FindDepths(src, sizes, nMostRows, nLumDiff);
+    if (!ofColumns)
+        return {cdcNoMemory(LOG_HERE, sizeof(int) * src.nWidth)};
+
+    const Depths depths = {ofColumns.get(), src.nWidth, sizes};
+    const int nDepth = depths.Smallest();
+    if (nDepth < sizes.nUselessBelow || depths.CountDirt() > rd(0.3 * src.nWidth))
+        return {.bBlackDocument = AreFirstRowsDark(src, nDepth)};
+
+    const int nHeight = std::max(nDepth, sizes.nLeastRows);
+    CopyBand(src, nDepth, depths, dst.Region(0, 0, src.nWidth, nHeight));
+    return {MSG_SUCCESS, nHeight};
+}
+
+} // namespace
+
+BackingBand cdcGetBackground(const ConstPage &src, const Page &dst, Resolution resolution, int nBgMemHeight,
+                             int nLumDiff)
+{
+    CDCScope scope(LOG_HERE);
+    const BandSizes sizes(resolution);
+    if (nBgMemHeight < sizes.nLeastRows) {
+        QM_LOG(LOG_API, "Warning!! - Set nBgMemHeight with MinBackgroundLines. Original nBgMemHeight=%d\n",
+               nBgMemHeight);
+        nBgMemHeight = sizes.nLeastRows;
+    }
+    if (const int nRoom = src.nHeight - sizes.nBackOff; nBgMemHeight > nRoom) {
+        QM_LOG(LOG_API,
+               "Warning!! - nBgMemHeight > nHeight - BackgroundRemoveLines, limit the nBgMemHeight value. "
+               "Original=%d, new=%d\n",
+               nBgMemHeight, nRoom);
+        nBgMemHeight = nRoom;
+    }
+
+    const BackingBand band = FindBand(src, dst, sizes, nBgMemHeight, nLumDiff);
+    if (band.nMessage == CDC_NOBACKGROUND)
+        cdcNoBackground(LOG_HERE);
+    QM_LOG(LOG_CDC, "Out: pnBgHeight[0] = %d\n", band.nHeight);
+    QM_LOG(LOG_CDC, "Out: pnIsBlackDoc[0] = %d\n", band.bBlackDocument);
+    scope.Out(band.nMessage);
+    return band;
+}

@@ -1,0 +1,101 @@
+// A picture that did not come straight from the scanner may be padded with bands of one level above and below. A band
+// ends at the first row in which any pixel differs from the middle of the outermost row.
+#include "crop/backing/Backing.h"
+#include "crop/samples/Pixels.h"
+
+#include <cstdlib>
+
+namespace
+{
+
+// Rows are counted from the far end of the page towards the band.
+class Band
+{
+  public:
+    Band(const SourceRows &rows, bool bAtTop)
+        : m_rows(rows), m_pixels(rows.format), m_bAtTop(bAtTop), m_nLevel(LevelAt(rows.nWidth / 2, rows.nHeight - 1)),
+          m_nTolerance(m_nLevel < 96    ? 4
+                       : m_nLevel < 160 ? 6
+                                        : 8)
+    {
+    }
+
+    // The number of rows when there is no band.
+    int FirstRow() const
+    {
+        int nEven = m_rows.nHeight - 1, nUneven = nEven;
+        if (!IsEven(nEven))
+            return m_rows.nHeight;
+        while (nUneven > 0 && IsLike(LevelAt(m_rows.nWidth / 2, nUneven)))
+            --nUneven;
+        while (nEven > nUneven + 1) {
+            const int nRow = (nUneven + nEven) / 2;
+            (IsEven(nRow) ? nEven : nUneven) = nRow;
+        }
+        return nEven;
+    }
+
+    // Padding ends across the whole width. What goes on beside the paper is a backing without noise.
+    bool GoesOnBeside(int nRow, int nEndColumns) const
+    {
+        for (const int xFirst : {0, m_rows.nWidth - nEndColumns}) {
+            int nSum = 0;
+            for (int x = xFirst; x < xFirst + nEndColumns; ++x)
+                nSum += LevelAt(x, nRow);
+            if (IsLike(RoundedMean(nSum, nEndColumns)))
+                return true;
+        }
+        return false;
+    }
+
+  private:
+    int LevelAt(int x, int nRow) const
+    {
+        return m_pixels.RoundedLevel(m_rows.Row(m_bAtTop ? m_rows.nHeight - 1 - nRow : nRow), x);
+    }
+    bool IsLike(int nLevel) const { return std::abs(nLevel - m_nLevel) < m_nTolerance; }
+    bool IsEven(int nRow) const
+    {
+        for (int x = 0; x < m_rows.nWidth; ++x)
+            if (!IsLike(LevelAt(x, nRow)))
+                return false;
+        return true;
+    }
+
+    SourceRows m_rows;
+    PixelReader m_pixels;
+    bool m_bAtTop;
+    int m_nLevel, m_nTolerance;
+};
+
+// The rows that are left without the band at one end, and one more. A band that would leave two inches or less is none.
+int cdcDetectScanAreaVertical(const SourceRows &rows, Resolution resolution, bool bFromTop)
+{
+    CDCScope scope(LOG_HERE);
+    const Band band(rows, bFromTop);
+    const int nBehindBand = band.FirstRow() - 1;
+    const bool bPadding = nBehindBand + 1 < rows.nHeight && nBehindBand > std::max(rd(2.0 * resolution.nY), 0) &&
+                          !band.GoesOnBeside(nBehindBand, std::clamp(rd(0.04 * resolution.nX), 1, rows.nWidth));
+    const int nScanHeight = bPadding ? nBehindBand : rows.nHeight;
+    QM_LOG(LOG_CDC_VALUES, "Out: ScanHeight=%d\n", nScanHeight);
+    scope.Out(MSG_SUCCESS);
+    return nScanHeight;
+}
+
+} // namespace
+
+ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution)
+{
+    const ScanArea whole = {0, rows.nHeight};
+    if (rows.IsEmpty())
+        return whole;
+    const ScanArea area = {rows.nHeight - cdcDetectScanAreaVertical(rows, resolution, true),
+                           cdcDetectScanAreaVertical(rows, resolution, false)};
+    QM_LOG(LOG_CDC, "nDetectScanAreaHeightT=%d\n", area.nTop);
+    QM_LOG(LOG_CDC, "nDetectScanAreaHeightB=%d\n", area.nBottom);
+    if (area.nTop < area.nBottom)
+        return area;
+    QM_LOG(LOG_API, "Detect the top of height of scan area failed. Use the original height.\n");
+    QM_LOG(LOG_API, "Detect the bottom of height of scan area failed. Use the original height.\n");
+    return whole;
+}

@@ -1,0 +1,24 @@
+// Where the document lies on a page whose samples and edge map are made: its skew, and a point on each of its borders.
+#pragma once
+
+#include "crop/engine/Records.h"
+
+// What the geometry cannot read from the bank.
+struct GeometryRequest {
+    int nWidth = 0, nHeight = 0;                             // of the source, down to the end of the scanned area
+    bool nCropWithCornersT = true, nCropWithCornersB = true; // these corners may move the left and right borders out
+    bool nCDCUseCSBank = false;                              // a carrier sheet's bank: the points stay in samples
+};
+
+struct GeometryResult {
+    int nMessage = MSG_SUCCESS; // or CDC_TOOSMALL, MSG_LOWMEMORY
+    int RequestHeightLast = 0;  // the rows below the page into which its lowest corner reaches
+};
+
+// For the side in hand: sets nBorderPos, dBottomGap, dSkewAngle and nErrorFlag, and shapes the region plane where the
+// backing is to be switched. Without a result the points are those of the first guess. A page without samples is too
+// small.
+GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request);
+
+// The rows that the lowest corner needs below a source of this size. The points are source pixels.
+int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nWidth, int nHeight);

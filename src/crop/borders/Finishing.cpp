@@ -1,0 +1,363 @@
+// The borders move in by their shadows, by dark bands and by a hair for safety, and out by what the caller adds. Then
+// they become source pixels, except in the carrier-sheet bank, which goes on working with the samples.
+#include "crop/borders/Finishing.h"
+
+#include "crop/borders/DarkBorderCut.h"
+#include "crop/borders/RegionBorders.h"
+
+namespace
+{
+
+using Points = PerBorder<CDCPoint>;
+
+constexpr double TRIM = 0.02;           // inches that each border moves in, unless it lies so near the rim
+constexpr double CARD_TOLERANCE = 0.32; // inches
+constexpr int BRIGHT_CARD_LEVEL = 91;
+
+int TrimOf(const CDCInfo &info)
+{
+    return tr(TRIM * info.SampleResolution);
+}
+
+int WholeSamples(const CDCInfo &info, double dInches)
+{
+    return tr(info.SampleResolution * dInches);
+}
+
+CDCPoint InSource(const CDCInfo &info, CDCPoint sample)
+{
+    return {tr(float(sample.x) * info.fScaleX + 0.5f), tr(float(sample.y - info.nJunctionRow) * info.fScaleY + 0.5f)};
+}
+
+double WidthBetween(const Points &points, const Slant &slant)
+{
+    return (points[CDC_RIGHT].y - points[CDC_LEFT].y) * slant.dSin +
+           (points[CDC_RIGHT].x - points[CDC_LEFT].x) * slant.dCos;
+}
+
+double HeightBetween(const Points &points, const Slant &slant)
+{
+    return (points[CDC_BOTTOM].y - points[CDC_TOP].y) * slant.dCos -
+           (points[CDC_BOTTOM].x - points[CDC_TOP].x) * slant.dSin;
+}
+
+std::array<Points *, 3> StageCopies(CDCInfo &info)
+{
+    return {&info.nCSPosBeforeTop, &info.nCSPosAfterTop, &info.nCSPosAfterBottom};
+}
+
+// ---- Shadows
+
+// A left or right border in this column is the rim of the scan, where no shadow can be measured.
+bool IsAtRim(const CDCInfo &info, CDCBorder border, int x)
+{
+    const int nMargin = rd(TRIM * info.SampleResolution);
+    return (border == CDC_LEFT && x <= nMargin) || (border == CDC_RIGHT && info.SampleWidth - x <= nMargin);
+}
+
+// How far a border moves out, or in if negative: by the shadow that the caller names or the one that was measured.
+int ShadowShift(const PageGeometry &page, CDCBorder border)
+{
+    const CDCInfo &info = page.bank.info;
+    const int nMeasured = page.search.nSideShadow[border], nNamed = WholeSamples(info, info.Shadow[border]);
+    const int nTolerance = page.bank.Backing().IsDark() ? rd(0.01 * info.SampleResolution) : 0;
+    const bool bNamedIsWider =
+        std::abs(nMeasured) < std::abs(nNamed) && (nNamed > 0 ? nMeasured >= nTolerance : nMeasured <= -nTolerance);
+    if (info.DoKeepShadow || IsAtRim(info, border, info.nBorderPos[border].x) || bNamedIsWider)
+        return tr(nNamed / page.search.slant.dCos + (nNamed > 0 ? 0.5 : -0.5));
+    return nMeasured;
+}
+
+// ---- Cards, dark borders and the region
+
+RegionPlanes PlanesOf(const CDCInfo &info)
+{
+    return {info.Region(), info.Edges(), CELL_ANY_MARK, info.SampleResolution};
+}
+
+void OutlineRegion(const PageGeometry &page)
+{
+    cdcSetROIBorders(PlanesOf(page.bank.info), page.search.nSideFound, page.bank.info.nBorderPos,
+                     page.search.slant.dSlope);
+}
+
+bool HasSizeOfCard(const PageGeometry &page)
+{
+    const CDCInfo &info = page.bank.info;
+    const double dWidth = WidthBetween(info.nBorderPos, page.search.slant) / info.SampleResolution;
+    const double dHeight = HeightBetween(info.nBorderPos, page.search.slant) / info.SampleResolution;
+    return std::abs(std::max(dWidth, dHeight) - CDC_CARD_LONG) < CARD_TOLERANCE &&
+           std::abs(std::min(dWidth, dHeight) - CDC_CARD_SHORT) < CARD_TOLERANCE;
+}
+
+// Counted in the region where there is one, else in the box of the four points, which takes in some backing.
+bool IsMostlyBright(const PageGeometry &page)
+{
+    const CDCInfo &info = page.bank.info;
+    const Points &points = info.nBorderPos;
+    const bool bInRegion = info.HasRegion();
+    if (bInRegion)
+        OutlineRegion(page);
+    int nAll = 0, nBright = 0;
+    for (int y = 0; y < info.SampleHeight; ++y)
+        for (int x = 0; x < info.SampleWidth; ++x)
+            if (bInRegion ? info.Region().Row(y)[x] == REGION_INSIDE
+                          : y >= points[CDC_TOP].y && y < points[CDC_BOTTOM].y && x >= points[CDC_LEFT].x &&
+                                x < points[CDC_RIGHT].x) {
+                ++nAll;
+                nBright += info.Luminance().Row(y)[x] >= BRIGHT_CARD_LEVEL;
+            }
+    if (nAll == 0) {
+        QM_LOG(LOG_API, "Detect card ROI ratio failed!\n");
+        return false;
+    }
+    const double dCardROIRatio = double(nBright) / nAll;
+    QM_LOG(LOG_API, "Detect card ROI ratio. dCardROIRatio = %f\n", dCardROIRatio);
+    return dCardROIRatio >= (bInRegion ? 0.55 : 0.45);
+}
+
+// A bright card on a light backing is thick enough to cast a dark shadow.
+bool WantsDarkBordersCut(const PageGeometry &page)
+{
+    bool nDoDetctCardBorder = false;
+    if (page.bank.Backing().IsLight() && HasSizeOfCard(page)) {
+        nDoDetctCardBorder = IsMostlyBright(page);
+        QM_LOG(LOG_API, "Cut dark borders for card size document. nDoDetctCardBorder=%d\n", nDoDetctCardBorder);
+    }
+    return nDoDetctCardBorder || page.bank.info.CutsDarkBorders();
+}
+
+int CutDarkBorders(PageGeometry &page, PerBorder<int> &shifts)
+{
+    CDCInfo &info = page.bank.info;
+    const PerBorder<bool> sides = info.DoErodeDarkBorder == DARK_BORDERS_CUT_UNLESS_NAMED
+                                      ? info.nNoShadow
+                                      : PerBorder<bool>{true, true, true, true};
+    QM_LOG_AS(LOG_CDC, "cdcCropDeskew", "cdcCutDarkBorder\n");
+    const auto [nMessage, cuts] =
+        cdcCutDarkBorder(info.Luminance(), info.SampleResolution, page.search.slant.dAngle, info.nBorderPos, sides);
+    info.nBorderPos[CDC_TOP].y += cuts[CDC_TOP];
+    info.nBorderPos[CDC_BOTTOM].y -= cuts[CDC_BOTTOM];
+    const auto CutSides = [&cuts = cuts](Points &points) {
+        points[CDC_LEFT].x += cuts[CDC_LEFT];
+        points[CDC_RIGHT].x -= cuts[CDC_RIGHT];
+    };
+    CutSides(info.nBorderPos);
+    if (page.request.nCDCUseCSBank)
+        for (Points *pStage : StageCopies(info))
+            CutSides(*pStage);
+    for (int &nShift : shifts) // the shadows went with the bands
+        nShift = std::max(nShift, 0);
+    return nMessage;
+}
+
+int ShapeRegion(const PageGeometry &page, const PerBorder<int> &shifts)
+{
+    const CDCInfo &info = page.bank.info;
+    OutlineRegion(page);
+    return cdcFillROIBorders(
+        PlanesOf(info), {info.Luminance(), page.bank.Backing().backgroundVal + 6, shifts[CDC_TOP], shifts[CDC_BOTTOM]});
+}
+
+// ---- The final points
+
+// False for a document that is too short.
+bool FinishEnds(PageGeometry &page, const PerBorder<int> &shifts)
+{
+    CDCInfo &info = page.bank.info;
+    const Slant &slant = page.search.slant;
+    CDCPoint &top = info.nBorderPos[CDC_TOP], &bottom = info.nBorderPos[CDC_BOTTOM];
+    const int nLeast = WholeSamples(info, page.LeastHeight());
+    if (rd(HeightBetween(info.nBorderPos, slant)) < nLeast)
+        return false;
+    top.y += TrimOf(info) - shifts[CDC_TOP];
+    bottom.y -= TrimOf(info) - shifts[CDC_BOTTOM];
+    info.dBottomGap = double(TrimOf(info) - shifts[CDC_BOTTOM]) / info.SampleResolution;
+    if (page.request.nCDCUseCSBank)
+        return true;
+
+    const int nExtraTop = WholeSamples(info, info.ExtraCrop[CDC_TOP]),
+              nExtraBottom = WholeSamples(info, info.ExtraCrop[CDC_BOTTOM]);
+    if (bottom.y + nExtraBottom - (top.y - nExtraTop) >= nLeast) {
+        top = {top.x + rd(nExtraTop * slant.dSin), top.y - rd(nExtraTop * slant.dCos)};
+        bottom = {bottom.x - rd(nExtraBottom * slant.dSin), bottom.y + rd(nExtraBottom * slant.dCos)};
+        info.dBottomGap -= double(rd(nExtraBottom * slant.dCos)) / info.SampleResolution;
+    }
+    // No further out than the lines through the outermost corners of the scan.
+    const int xLast = info.SampleWidth - 1;
+    top.y = std::max(top.y, rd((top.x - (slant.dAngle < 0 ? xLast : 0)) * slant.dSlope));
+    bottom.y =
+        std::min(bottom.y, rd((bottom.x - (slant.dAngle < 0 ? 0 : xLast)) * slant.dSlope + info.SampleHeight - 1));
+    top = InSource(info, top);
+    bottom = InSource(info, bottom);
+    return true;
+}
+
+void TrimSides(const CDCInfo &info, Points &points)
+{
+    if (points[CDC_LEFT].x >= TrimOf(info))
+        points[CDC_LEFT].x += TrimOf(info);
+    if (points[CDC_RIGHT].x < info.SampleWidth - TrimOf(info))
+        points[CDC_RIGHT].x -= TrimOf(info);
+}
+
+void FinishStageCopy(const CDCInfo &info, const PerBorder<int> &shifts, Points &points)
+{
+    TrimSides(info, points);
+    for (const CDCBorder side : {CDC_LEFT, CDC_RIGHT}) {
+        const int nShift = IsAtRim(info, side, points[side].x) ? WholeSamples(info, info.Shadow[side]) : shifts[side];
+        points[side].x += side == CDC_LEFT ? -nShift : nShift;
+    }
+}
+
+// False for a document that is too narrow.
+bool FinishSides(PageGeometry &page, const PerBorder<int> &shifts)
+{
+    CDCInfo &info = page.bank.info;
+    const Slant &slant = page.search.slant;
+    CDCPoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
+    const int nLeast = WholeSamples(info, page.LeastWidth());
+    if (rd(WidthBetween(info.nBorderPos, slant)) < nLeast)
+        return false;
+    TrimSides(info, info.nBorderPos);
+    left.x -= shifts[CDC_LEFT];
+    right.x += shifts[CDC_RIGHT];
+    if (page.request.nCDCUseCSBank) {
+        for (Points *pStage : StageCopies(info))
+            FinishStageCopy(info, shifts, *pStage);
+        return true;
+    }
+
+    const int nExtraLeft = WholeSamples(info, info.ExtraCrop[CDC_LEFT]),
+              nExtraRight = WholeSamples(info, info.ExtraCrop[CDC_RIGHT]);
+    if (right.x - left.x + nExtraRight + nExtraLeft >= nLeast) {
+        left = {left.x - rd(nExtraLeft * slant.dCos), left.y - rd(nExtraLeft * slant.dSin)};
+        right = {right.x + rd(nExtraRight * slant.dCos), right.y + rd(nExtraRight * slant.dSin)};
+    }
+    const int yLast = info.SampleHeight - 1;
+    left.x = std::max(left.x, rd(-(left.y - (slant.dAngle < 0 ? 0 : yLast)) * slant.dSlope));
+    right.x = std::min(right.x, rd(info.SampleWidth - 1 - (right.y - (slant.dAngle < 0 ? yLast : 0)) * slant.dSlope));
+    left = InSource(info, left);
+    right = InSource(info, right);
+    return true;
+}
+
+void AskForBottomCorner(PageGeometry &page)
+{
+    if (page.request.nCDCUseCSBank)
+        return;
+    QM_LOG_AS(LOG_CDC_VALUES, "cdcCropDeskew", "cdcFindBottomCorner\n");
+    page.RequestHeightLast = cdcFindBottomCorner(page.bank.info.nBorderPos, page.search.slant.dAngle,
+                                                 page.request.nWidth, page.request.nHeight);
+}
+
+// ---- A rear that refers to its front
+
+// From the corner of the mirrored front to the rear's own. What is more than 0.4 inch is not believed.
+CDCPoint OffsetOfRear(PageGeometry &page, const Points &mirrored)
+{
+    CDCInfo &info = page.bank.info;
+    const PerBorder<bool> &found = page.search.nSideFound;
+    if (!found[CDC_TOP] && !found[CDC_LEFT])
+        return {};
+    Points &own = info.nBorderPos;
+    for (const CDCBorder border : {CDC_TOP, CDC_LEFT})
+        if (!found[border])
+            own[border] = mirrored[border];
+    own[CDC_TOP].y += TrimOf(info) - ShadowShift(page, CDC_TOP);
+    own[CDC_LEFT].x += TrimOf(info) - ShadowShift(page, CDC_LEFT);
+    if (!page.request.nCDCUseCSBank) // the front's points are source pixels already
+        for (const CDCBorder border : {CDC_TOP, CDC_LEFT})
+            own[border] = found[border] ? InSource(info, own[border]) : mirrored[border];
+
+    const CDCPoint rear = TopLeftCorner(own[CDC_TOP], own[CDC_LEFT], page.search.slant);
+    const CDCPoint front = TopLeftCorner(mirrored[CDC_TOP], mirrored[CDC_LEFT], page.search.slant);
+    const auto Believed = [&](int nOffset, float fScale) {
+        return std::abs(nOffset) > tr(fScale * 0.4f * float(info.SampleResolution) + 0.5f) ? 0 : nOffset;
+    };
+    return {Believed(rear.x - front.x, info.fScaleX), Believed(rear.y - front.y, info.fScaleY)};
+}
+
+} // namespace
+
+int FinishOwnBorders(PageGeometry &page)
+{
+    PerBorder<int> shifts;
+    for (const CDCBorder border : CDC_BORDERS)
+        shifts[border] = ShadowShift(page, border);
+    if (WantsDarkBordersCut(page))
+        if (const int nMessage = CutDarkBorders(page, shifts); nMessage < MSG_SUCCESS)
+            return nMessage;
+    if (page.bank.info.HasRegion())
+        if (const int nMessage = ShapeRegion(page, shifts); nMessage < MSG_SUCCESS)
+            return nMessage;
+    if (page.bank.info.pROIOrigin)
+        cdcSaveSamples(page.bank.info.Region(), "QMCDC_BorderROI.tif");
+
+    page.bEndsFinished = FinishEnds(page, shifts);
+    page.bSidesFinished = FinishSides(page, shifts);
+    if (!page.bEndsFinished || !page.bSidesFinished)
+        return CDC_TOOSMALL;
+    AskForBottomCorner(page);
+    return MSG_SUCCESS;
+}
+
+void MirrorFrontBorders(PageGeometry &page)
+{
+    CDCInfo &info = page.bank.info;
+    const bool bInSamples = page.request.nCDCUseCSBank;
+    Points points = info.nFrontBorderPos;
+    std::swap(points[CDC_LEFT], points[CDC_RIGHT]);
+    for (CDCPoint &point : points)
+        point.x = (bInSamples ? info.SampleWidth : page.request.nWidth) - point.x;
+    const CDCPoint offset = OffsetOfRear(page, points);
+    for (CDCPoint &point : points)
+        point = {point.x + offset.x, point.y + offset.y};
+
+    info.nBorderPos = points;
+    info.dBottomGap = info.dFrontBottomGap - offset.y / (info.SampleResolution * (bInSamples ? 1.0 : info.fScaleY));
+    if (bInSamples)
+        info.nCSPosAfterBottom = points;
+    AskForBottomCorner(page);
+}
+
+void FallBackToGuess(PageGeometry &page)
+{
+    CDCInfo &info = page.bank.info;
+    const bool bInSamples = page.request.nCDCUseCSBank;
+    const float fScaleX = bInSamples ? 1 : info.fScaleX, fScaleY = bInSamples ? 1 : info.fScaleY;
+    const int xMiddle = bInSamples ? tr(float(page.request.nWidth) / info.fScaleX * 0.5f) : page.request.nWidth / 2;
+    const int yMiddle = bInSamples ? tr(float(page.request.nHeight) / info.fScaleY * 0.5f) : page.request.nHeight / 2;
+    if (!page.bEndsFinished) {
+        info.nBorderPos[CDC_TOP] = {xMiddle, tr(float(info.nDocPos_Top) * fScaleY)};
+        info.nBorderPos[CDC_BOTTOM] = {xMiddle, tr(float(info.nDocPos_Bottom) * fScaleY)};
+        info.dBottomGap = 0;
+    }
+    if (!page.bSidesFinished) {
+        info.nBorderPos[CDC_LEFT] = {tr(float(info.nDocPos_Left) * fScaleX), yMiddle};
+        info.nBorderPos[CDC_RIGHT] = {tr(float(info.nDocPos_Right) * fScaleX), yMiddle};
+        if (bInSamples)
+            for (Points *pStage : StageCopies(info))
+                *pStage = info.nBorderPos;
+    }
+}
+
+int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nWidth, int nHeight)
+{
+    const LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    constexpr double LEAST_ANGLE = 1.5;
+    constexpr int BOTTOM_SPARE = 25, SIDE_SPARE = 10; // pixels by which the two borders are moved out
+    if (std::abs(dAngle) < LEAST_ANGLE)
+        return 0;
+    const bool bLowAtLeft = dAngle > 0;
+    const auto Moved = [&](int x, int dx) { return dx > 0 ? std::min(x + dx, nWidth - 1) : std::max(x + dx, 0); };
+    const CDCPoint onSide = points[bLowAtLeft ? CDC_LEFT : CDC_RIGHT];
+    const int xSide = Moved(onSide.x, bLowAtLeft ? -SIDE_SPARE : SIDE_SPARE);
+    const int xBottom = Moved(points[CDC_BOTTOM].x, bLowAtLeft ? BOTTOM_SPARE : -BOTTOM_SPARE);
+    const int yBottom = std::min(points[CDC_BOTTOM].y + BOTTOM_SPARE, nHeight - 1);
+
+    const double dSlope = std::tan(dAngle * -CDC_RADIANS), dSideSlope = -1 / dSlope;
+    const int yCorner = tr(((onSide.y - xSide * dSideSlope) * dSlope - (yBottom - xBottom * dSlope) * dSideSlope) /
+                           (dSlope - dSideSlope));
+    return yCorner > nHeight ? yCorner - nHeight + 2 : 0;
+}

@@ -1,0 +1,29 @@
+// The region plane, which is to show what is document and what is backing, cell by cell.
+#pragma once
+
+#include "crop/engine/Records.h"
+
+constexpr std::uint8_t REGION_OUTSIDE = 0, REGION_INSIDE = 0xFF;
+
+// Planes of one size.
+struct RegionPlanes {
+    Page region;
+    ConstPage edges;
+    std::uint8_t byEdgeMask; // the marks that count
+    int nResolution;
+};
+
+// On the chosen borders clears the region from the rim up to the edge of the document, which is looked for from the
+// line through the border's point: outwards where marks reach beyond it, then inwards through the first mark.
+void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<CDCPoint> &points,
+                      double dSlope);
+
+// What is darker than the threshold next to the outside is shadow, up to these widths (negative, or 0 for none).
+struct RegionShadows {
+    ConstPage luminance = {};
+    int nThreshold = 0;
+    int nTop = 0, nBottom = 0;
+};
+
+// Lets the outside flow into all that no marks wall off, and then into the shadows. MSG_SUCCESS or MSG_LOWMEMORY.
+int cdcFillROIBorders(const RegionPlanes &planes, const RegionShadows &shadows = {});

@@ -1,0 +1,39 @@
+// The skew of a page in the forms that its geometry computes with.
+#pragma once
+
+#include "crop/engine/Records.h"
+
+#include <cmath>
+
+// Rows count downwards, so sine and slope are those of the opposite angle. The top and bottom borders go dSlope rows
+// down with each column, the left and right ones as many columns back with each row.
+struct Slant {
+    double dAngle = 0;
+    double dSin = 0, dCos = 1, dSlope = 0;
+
+    Slant() = default;
+    explicit Slant(double dDegrees)
+        : dAngle(dDegrees), dSin(std::sin(dDegrees * -CDC_RADIANS)), dCos(std::cos(dDegrees * -CDC_RADIANS)),
+          dSlope(dSin / dCos)
+    {
+    }
+};
+
+// Where the top and the left border meet that pass through these points.
+inline CDCPoint TopLeftCorner(CDCPoint top, CDCPoint left, const Slant &slant)
+{
+    const double dCos2 = slant.dCos * slant.dCos, dSin2 = slant.dSin * slant.dSin;
+    return {tr(left.x * dCos2 + top.x * dSin2 + (left.y - top.y) * slant.dCos * slant.dSin),
+            tr(left.y * dSin2 + top.y * dCos2 + (left.x - top.x) * slant.dCos * slant.dSin)};
+}
+
+// How far a slanted line strays within so many cells, in fixed point.
+class LineShift
+{
+  public:
+    explicit LineShift(double dSlope) : m_llSlope(rd(dSlope * 4096)) {}
+    int operator()(int nCells) const { return int((nCells * m_llSlope + 2048) >> 12); }
+
+  private:
+    std::int64_t m_llSlope;
+};

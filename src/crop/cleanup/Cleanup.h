@@ -1,0 +1,117 @@
+// What is done to a page once it is cropped and straight: dark borders and missing corners are painted over, a folded
+// corner is found, a card is told from the pouch round it. Nothing here keeps state. Unless said otherwise pages are
+// gray or colour, and results are the crop engine's messages.
+#pragma once
+
+#include "crop/engine/State.h"
+#include "image/Page.h"
+
+#include <array>
+#include <optional>
+
+// Red, green and blue, each 0 to 255. On a gray page its luminance is used.
+using PaintColor = std::array<int, 3>;
+
+// A band along each side of a page.
+template <class Length> struct EdgeBands {
+    Length top = 0, left = 0, right = 0, bottom = 0;
+};
+
+// Between two pages of one size that do not overlap: a copy, or from any colour layout to any other. A fourth byte is
+// carried over; a pixel that gains one gets its own first byte there.
+void ConvertLayout(const ConstPage &src, const Page &dst);
+
+// Black and white, from a source whose rows begin so many bits into their first byte. The spare bits at the end
+// of a row are those of pGiven, the caller's memory for dst; without it they are 0.
+void CopyBits(const ConstPage &src, int nFirstBit, const Page &dst, const std::uint8_t *pGiven);
+
+// ---- Edges ----
+
+// The main colour of the page within the bands, or else its mean.
+Outcome MeasureDocumentColor(const ConstPage &page, Resolution resolution, const EdgeBands<int> &bands,
+                             PaintColor &color);
+
+// Any format, black and white too. The colour goes over bands of so many pixels; a fourth byte becomes 0.
+void QMFillEdge(const Page &page, const EdgeBands<int> &bands, const PaintColor &color);
+
+enum class BorderPaint {
+    PAPER_BESIDE,   // at each place the paper next to the border
+    GIVEN_COLOR,    // lSetFillColor without lDoUseDocColor
+    DOCUMENT_COLOR, // with it: the main colour of the page
+};
+
+struct BorderErosion {
+    bool bAdaptive = false;  // the page's own colours tell what is dark
+    bool bStrong = false;    // for torn edges: the border may be as ragged as it likes
+    bool bUnlimited = false; // borders of any depth, on pages of any size
+    BorderPaint paint = BorderPaint::PAPER_BESIDE;
+    PaintColor color = {};        // of GIVEN_COLOR
+    EdgeBands<double> depth = {}; // of the deepest border, in inches
+    int nBacking = -1;            // gray level of the scanner's backing; negative when it is not known
+    int nThreshold = -1;          // the darkest level of paper; negative to have it found
+    int nFactorLevel = 0;         // -10 erodes less, 10 more: EdgeAutoModeFactor
+    // Where the renderer has made one and DoPadColor is 2, in the size of the page: 0 padding, 1 backing, 255 document.
+    // What it shows to be outside the document is painted too, whatever its level.
+    ConstPage mask = {};
+};
+
+// Paints over the dark borders of the page. CDC_TOOSMALL for a page that is too small for it, and left alone.
+int cdcErodeDarkBorder(const Page &page, Resolution resolution, const BorderErosion &erosion);
+
+// The same for a page that comes from elsewhere: the threshold follows from the backing, and depths are held in bounds.
+int QMEdgeClean(const Page &page, Resolution resolution, BorderErosion erosion);
+
+// ---- Corners ----
+
+enum class CornerShape { ANY, ROUND };
+
+// Paints over the dark backing in the corners of a card. CDC_TOOSMALL for a page that has neither the size nor the
+// shape of a card.
+int QMFillCorner(const Page &page, Resolution resolution, CornerShape shape, const PaintColor &color);
+
+struct DogEarSearch {
+    unsigned unCorners = 0;             // 1 top left, 2 top right, 4 bottom left, 8 bottom right; 0 for all
+    double dLength = 0;                 // of the smallest fold that counts, along the edges, in inches
+    PaintColor fill = {}, backing = {}; // what shows where the paper is missing
+    bool bExactColors = false;          // the page is a mask
+};
+
+struct DogEarResult {
+    int nMessage; // CDC_TOOSMALL for a page of less than an inch
+    bool bFound = false;
+};
+
+DogEarResult QMDetectDogEar(const ConstPage &page, Resolution resolution, const DogEarSearch &search);
+
+// ---- Cards in a laminating pouch ----
+
+// DetectDocType
+constexpr int CDCLFS_GivenSize = 0;
+constexpr int CDCLFS_TaiwanID = 1;
+constexpr int CDCLFS_TaiwanIDwBorder = 3; // with a tenth of an inch round the card
+
+struct CardSearch {
+    int nType = CDCLFS_TaiwanID;
+    CDCFinderBacking backing = {};
+    // Of CDCLFS_GivenSize, in inches: the document, and how far from the page's edges its own may lie along each side.
+    double dLong = 0, dShort = 0, dBorderLong = 0, dBorderShort = 0;
+};
+
+constexpr int CARD_FRONT = 1, CARD_REAR = 2;
+
+struct FoundCard {
+    int nMessage = 0; // CDC_NOTFITTING for a page that cannot be such a card
+    bool bFound = false;
+    int nDocType = 0;                          // CARD_FRONT or CARD_REAR of an identity card
+    int x = 0, y = 0, nWidth = 0, nHeight = 0; // the whole page when there is none; may reach beyond the page
+};
+
+FoundCard QMLaminatorFixedSize(const ConstPage &page, Resolution resolution, const CardSearch &search);
+
+struct CardSize {
+    int nWidth, nHeight;
+};
+
+// Narrows the page to the identity card on it, if there is one; to that size round its middle, if the page has room.
+// It reads the backing of the page that the engine has analysed last, so the caller holds platform::LOCK_CROP.
+Outcome cdcLaminatorFixedSize(ConstPage &page, Resolution resolution, std::optional<CardSize> setSize);

@@ -1,0 +1,272 @@
+// The depth of the dark border all along one side. Print and pictures that touch the edge are dark too, so the
+// measured profile is rid of what no shadow looks like: spikes, bumps, short pieces and what lies too deep.
+#include "base/Threads.h"
+#include "crop/cleanup/erosion/SideErosion.h"
+
+#include <numeric>
+
+namespace
+{
+// One entry for each position, and nGuard more at both ends for the windows that reach over them.
+struct Profiles {
+    static constexpr int COUNT = 5;
+
+    const SideErosion &side;
+    int nLength, nGuard;
+    int *pnDepth;
+    int *pnWork;  // what a step makes of the depths
+    int *pnWedge; // the border at the two ends, as far as it grows thinner
+    int *pnLimit;
+    int *pnCut; // 1 where a step has cut the border back, for good
+    int nLimit; // away from the ends
+
+    int nEndZone = side.Along(0.12), nOverdepth = side.Inward(0.12);
+    int nOutstanding = side.Inward(0.06); // the height of a spike or a bump
+    int nNarrow = side.Inward(0.14);      // and the length below which it is narrow
+    int nFlank = std::max(side.Along(0.008), 1);
+
+    // So many positions from one end.
+    int FromEnd(int n, bool bFar) const { return bFar ? nLength - 1 - n : n; }
+    void TakeWork() const { std::copy_n(pnWork, nLength, pnDepth); }
+};
+
+// Calls handle(first, last) for every run of positions that pass the test.
+template <class Test, class Handle> void ForRuns(int nLength, Test passes, Handle handle)
+{
+    for (int i = 0; i < nLength; ++i) {
+        const int nFirst = i;
+        while (i < nLength && passes(i))
+            ++i;
+        if (i > nFirst)
+            handle(nFirst, i - 1);
+    }
+}
+
+int Least(const int *pnFirst, const int *pnLast)
+{
+    return *std::min_element(pnFirst, pnLast + 1);
+}
+
+int Mean(const int *pnFirst, int nCount)
+{
+    return RoundedMean<std::int64_t>(std::accumulate(pnFirst, pnFirst + nCount, std::int64_t(0)), nCount);
+}
+
+// The corners belong to the left and the right side, which may reach deeper there.
+void SetLimits(const Profiles &p)
+{
+    for (int i = 0; i < p.nLength; ++i) {
+        int nMore = 0;
+        if (!p.side.bTopOrBottom && i < p.nEndZone)
+            nMore = p.nOverdepth - i;
+        else if (!p.side.bTopOrBottom && i >= p.nLength - p.nEndZone)
+            nMore = p.nOverdepth - (p.nLength - i);
+        p.pnLimit[i] = std::min(p.nLimit + std::max(nMore, 0), p.side.view.nDepth);
+    }
+}
+
+// At an end of the top or bottom side the measuring runs down the dark border of the side next to it.
+void FlattenCorner(const Profiles &p, bool bFar, int nReach)
+{
+    const auto depth = [&](int n) -> int & { return p.pnDepth[p.FromEnd(n, bFar)]; };
+    if (depth(0) <= p.nLimit)
+        return;
+    int nFoot = 0;
+    while (nFoot + 1 < nReach && depth(nFoot + 1) <= depth(nFoot))
+        ++nFoot;
+    for (int n = 0; n < nFoot; ++n)
+        depth(n) = depth(nFoot);
+}
+
+void BeginWork(const Profiles &p)
+{
+    std::fill_n(p.pnDepth - p.nGuard, p.nGuard, p.pnDepth[0]);
+    std::fill_n(p.pnDepth + p.nLength, p.nGuard, p.pnDepth[p.nLength - 1]);
+    std::copy_n(p.pnDepth - p.nGuard, p.nLength + 2 * p.nGuard, p.pnWork - p.nGuard);
+}
+
+// What a slanted sheet or a missing corner leaves at an end is painted whatever the later steps think of it.
+void FollowWedge(const Profiles &p, bool bFar)
+{
+    const auto wedge = [&](int n) -> int & { return p.pnWedge[p.FromEnd(n, bFar)]; };
+    const auto depth = [&](int n) { return p.pnDepth[p.FromEnd(n, bFar)]; };
+    if (depth(0) <= 0)
+        return;
+    wedge(0) = depth(0);
+    int n = 1;
+    for (; n < p.nLength && wedge(n - 1) > 0; ++n) {
+        if (depth(n) <= wedge(n - 1))
+            wedge(n) = depth(n);
+        else if (depth(n) <= wedge(n - 1) + p.side.Inward(0.04))
+            wedge(n) = p.side.strokes[p.FromEnd(n - 1, bFar)].nOutside;
+    }
+    if (n < p.nLength && p.side.bTopOrBottom)
+        for (int m = 0; m < n - 2; ++m)
+            wedge(m) = wedge(n - 2);
+}
+
+void Cut(const Profiles &p, int nFirst, int nLast, int nDepth)
+{
+    std::fill(p.pnWork + nFirst, p.pnWork + nLast + 1, nDepth);
+    std::fill(p.pnCut + nFirst, p.pnCut + nLast + 1, 1);
+}
+
+void CutSpikes(const Profiles &p)
+{
+    const int nReach = p.side.Along(0.04) - 1, nNoise = p.side.Inward(0.01);
+    const auto standsOut = [&](int i) {
+        const int *pnDepth = p.pnDepth + i;
+        const int nBefore = Least(pnDepth - nReach, pnDepth), nAfter = Least(pnDepth, pnDepth + nReach);
+        return std::max(nBefore, nAfter) + nNoise < *pnDepth && *pnDepth - (nBefore + nAfter) / 2 >= p.nOutstanding;
+    };
+    ForRuns(p.nLength, standsOut, [&](int nFirst, int nLast) {
+        if (nLast - nFirst + 1 >= p.nNarrow)
+            Cut(p, nFirst, nLast, Least(p.pnDepth + nFirst - p.nFlank + 1, p.pnDepth + nLast + p.nFlank));
+    });
+    p.TakeWork();
+}
+
+// A narrow one is bridged. A wide one that goes far too deep is part of the document.
+void RemoveBump(const Profiles &p, int nFirst, int nLast)
+{
+    const int *pnDepth = p.pnDepth;
+    const int nLength = nLast - nFirst + 1, nFlank = p.nFlank;
+    if (nLength >= p.nNarrow) {
+        if (nLength <= 2 * nFlank ||
+            Least(pnDepth + nFirst + nFlank, pnDepth + nLast - nFlank) >= p.nLimit + p.nOverdepth + p.nOutstanding)
+            Cut(p, nFirst, nLast, 0);
+        return;
+    }
+    const int nBeside = p.side.Inward(0.03);
+    const int nAround = std::max(Mean(pnDepth + nFirst - nBeside, nBeside), Mean(pnDepth + nLast + 1, nBeside));
+    if (Mean(pnDepth + nFirst, nLength) - nAround < p.nOutstanding)
+        return;
+    const int nFrom = pnDepth[nFirst - nFlank], nTo = pnDepth[nLast + nFlank];
+    for (int i = nFirst - nFlank + 1; i < nLast + nFlank; ++i)
+        p.pnWork[i] = nFrom + int(std::int64_t(i - nFirst + 1) * (nTo - nFrom) / (nLength + 1));
+}
+
+void RemoveBumps(const Profiles &p)
+{
+    const int *pnDepth = p.pnDepth;
+    const auto isAbove = [&](int i, int nOther) { return pnDepth[i] - pnDepth[nOther] >= p.nOutstanding; };
+    for (int i = 0; i < p.nLength; ++i) {
+        if (!isAbove(i, i - p.nFlank))
+            continue;
+        const int nFirst = i;
+        while (i < p.nLength && pnDepth[i] >= p.nOutstanding && !isAbove(i, i + p.nFlank))
+            ++i;
+        if (nFirst >= p.nEndZone && i < p.nLength - p.nEndZone && isAbove(i, i + p.nFlank))
+            RemoveBump(p, nFirst, i);
+    }
+    p.TakeWork();
+}
+
+void CapDepths(const Profiles &p)
+{
+    for (int i = 0; i < p.nLength; ++i)
+        p.pnDepth[i] = p.pnWork[i] = std::min(p.pnWork[i], p.pnLimit[i] + p.nOverdepth);
+}
+
+// Towards the deeper: a little paper painted over does not show, a dark speck left does.
+void Smooth(const Profiles &p)
+{
+    const int nReach = p.side.Along(0.02);
+    for (int i = 0; i < p.nLength; ++i) {
+        if (p.pnCut[i] || p.pnDepth[i] <= 0)
+            continue;
+        const auto nCount = int(std::count(p.pnCut + i - nReach, p.pnCut + i + nReach + 1, 0));
+        std::int64_t llSum = 0;
+        int nDeepestAhead = 0;
+        for (int j = i - nReach, n = 0; j <= i + nReach; ++j) {
+            if (p.pnCut[j])
+                continue;
+            llSum += p.pnDepth[j];
+            if (n++ >= nCount / 2)
+                nDeepestAhead = std::max(nDeepestAhead, p.pnDepth[j]);
+        }
+        if (const int nSmooth = std::max(RoundedMean<std::int64_t>(llSum, nCount), nDeepestAhead); nSmooth > 0)
+            p.pnWork[i] = nSmooth;
+    }
+}
+
+void BridgeDeepRuns(const Profiles &p)
+{
+    int *pnWork = p.pnWork;
+    const auto isTooDeep = [&](int i) { return pnWork[i] > p.pnLimit[i]; };
+    ForRuns(p.nLength, isTooDeep, [&](int nFirst, int nLast) {
+        const int nCount = nLast - nFirst + 1;
+        if (nCount >= p.side.Along(0.6))
+            return;
+        const int nFrom = pnWork[nFirst - 1];
+        const std::int64_t llRise = pnWork[nLast + 1] - nFrom;
+        for (int i = nFirst; i <= nLast; ++i) {
+            const int nBridge = nFrom + RoundedMean<std::int64_t>((i - nFirst + 1) * llRise, nCount);
+            pnWork[i] = std::min(nLast == p.nLength - 1 ? pnWork[i - 1] : nBridge, p.pnLimit[i]);
+        }
+    });
+}
+
+void DropShortPieces(const Profiles &p)
+{
+    const auto isBorder = [&](int i) { return p.pnWork[i] > 0 && p.pnWork[i] <= p.pnLimit[i]; };
+    ForRuns(p.nLength, isBorder, [&](int nFirst, int nLast) {
+        if (nFirst > 0 && nLast < p.nLength - 1 && nLast - nFirst + 1 < p.side.nDpiAlong)
+            std::fill(p.pnWork + nFirst, p.pnWork + nLast + 1, 0);
+    });
+}
+
+void MeasureAndClean(const Profiles &p, int nLimitAlong)
+{
+    const SideErosion &side = p.side;
+    ForRows(p.nLength, [&](int i) { p.pnDepth[i] = MeasureDarkDepth(side, i, p.pnLimit[i]); });
+    if (side.bTopOrBottom)
+        for (const bool bFar : {false, true})
+            FlattenCorner(p, bFar, std::min(p.nEndZone, nLimitAlong));
+    BeginWork(p);
+    for (const bool bFar : {false, true})
+        FollowWedge(p, bFar);
+    if (side.bStrong) // a tear has every shape
+        return CapDepths(p);
+    CutSpikes(p);
+    RemoveBumps(p);
+    CapDepths(p);
+    Smooth(p);
+    BridgeDeepRuns(p);
+    DropShortPieces(p);
+}
+
+int FinalDepth(const Profiles &p, int i)
+{
+    int nDepth = p.pnCut[i] ? p.pnDepth[i] : p.pnWork[i];
+    if (p.pnWedge[i] > 0)
+        nDepth = std::max(p.pnWedge[i] + 1, p.pnWork[i]);
+    else if (p.pnWork[i] > p.pnLimit[i] + p.nOverdepth)
+        nDepth = 0;
+    if (const int nOutside = p.side.strokes[i].nOutside; nOutside > 0)
+        nDepth = std::max(nDepth, nOutside + 1);
+    return p.side.bUnlimited ? nDepth + p.side.Inward(0.01) : nDepth;
+}
+} // namespace
+
+bool FindBorderDepths(SideErosion &side)
+{
+    const int nLength = side.view.nLength, nRoom = side.view.nDepth - side.Inward(0.06) - side.Inward(0.12);
+    const double dDeepest =
+        side.bUnlimited ? double(side.view.nDepth) / side.nDpiInward : std::clamp(side.dDeepest, 0.02, 0.5);
+    const int nLimit = side.bUnlimited ? nRoom : side.Inward(dDeepest);
+
+    const int nGuard = std::max(side.Along(0.04), side.Inward(0.03)) + 1, nSize = nLength + 2 * nGuard;
+    const Buffer<int> block = MakeBufferRetry<int>(std::uint64_t(Profiles::COUNT) * nSize, ZERO_FILLED);
+    if (!block)
+        return false;
+    const auto profile = [&](int n) { return &block[std::size_t(n) * nSize + nGuard]; };
+    const Profiles p{side, nLength, nGuard, profile(0), profile(1), profile(2), profile(3), profile(4), nLimit};
+
+    SetLimits(p);
+    if (side.bSeekBorder)
+        MeasureAndClean(p, side.Along(dDeepest));
+    for (int i = 0; i < nLength; ++i)
+        side.strokes[i].nBorder = FinalDepth(p, i);
+    return true;
+}

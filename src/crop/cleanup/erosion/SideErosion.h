@@ -1,0 +1,67 @@
+// The erosion of one side's dark border. It is planned on the page as it came, and painted once all four sides are
+// planned: so no side sees the paint of another, and the page needs no copy.
+#pragma once
+
+#include "crop/cleanup/EdgeView.h"
+
+#include <cstdlib>
+
+// What becomes of one position along the side.
+struct BorderStroke {
+    int nOutside = 0; // pixels that the mask shows to lie outside the document
+    int nBorder = 0;  // depth of the dark border; below 1 for none
+    int nPainted = 0;
+    bool bHasColor = false;
+    PaintColor color = {};
+};
+
+struct SideErosion {
+    EdgeView<std::uint8_t> view;
+    bool bTopOrBottom = false;
+    int nDpiAlong = 0, nDpiInward = 0;
+    double dDeepest = 0;     // inches
+    bool bSeekBorder = true; // else only what lies outside the document is painted
+    bool bStrong = false, bUnlimited = false;
+    int nThreshold = 0; // the darkest level of paper
+    Buffer<BorderStroke> strokes;
+
+    int Along(double dInches) const { return rd(nDpiAlong * dInches); }
+    int Inward(double dInches) const { return rd(nDpiInward * dInches); }
+};
+
+// How far a pixel is from gray: Cb and Cr, 0 for none.
+struct PixelChroma {
+    int nBlue, nRed;
+
+    int Greater() const { return std::max(std::abs(nBlue), std::abs(nRed)); }
+    int Sum() const { return std::abs(nBlue) + std::abs(nRed); }
+};
+
+constexpr PixelChroma ChromaOfPixel(const PaintColor &color)
+{
+    const int nLevel = LevelOfPixel(color);
+    return {(1155 * (color[2] - nLevel) + 1024) >> 11, (1460 * (color[0] - nLevel) + 1024) >> 11};
+}
+
+// From where on a dark pixel is print or coloured paper, and no shadow: for Cb and Cr together, and for one of them.
+struct ChromaLimits {
+    int nSum, nSingle;
+};
+
+constexpr int DEEP_DARK_BELOW = 64;
+
+constexpr ChromaLimits ChromaLimitsAt(int nLevel, bool bStrong)
+{
+    if (nLevel < DEEP_DARK_BELOW)
+        return bStrong ? ChromaLimits{64, 48} : ChromaLimits{48, 40};
+    return bStrong ? ChromaLimits{80, 64} : ChromaLimits{72, 56};
+}
+
+// How deep the dark pixels reach at a position, looking no further than a little beyond nLimit.
+int MeasureDarkDepth(const SideErosion &side, int i, int nLimit);
+
+// A plan is the depths, nBorder, and then one of the two choices of colour. False when there is no memory.
+bool FindBorderDepths(SideErosion &side);
+void ChooseOneColor(SideErosion &side, const PaintColor &color);
+void ChoosePaperBeside(SideErosion &side);
+void PaintBorder(const SideErosion &side, CDCBorder which, bool bGrain);

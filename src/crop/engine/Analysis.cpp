@@ -1,0 +1,254 @@
+// The driver of the analysis: decides whether a page begins a run or goes on with one, and takes it through the steps
+// from its rows to the window that the read-out will render.
+#include "crop/engine/Analysis.h"
+
+#include "crop/borders/Borders.h"
+#include "crop/borders/Slant.h"
+#include "crop/cleanup/Cleanup.h"
+#include "crop/engine/Steps.h"
+#include "crop/output/Output.h"
+#include "crop/samples/NextPageRows.h"
+
+namespace
+{
+constexpr int LEAST_RESOLUTION = 50;
+constexpr double LONGEST_CARD = 4.2; // inches, with its pouch
+
+double Inches(int lLength)
+{
+    return double(lLength) / CDC_RESOLUTION_UNIT;
+}
+
+CDCTunedOptions OptionsAsGiven(const CDCContSettings &settings, const CDCContSideSettings &side)
+{
+    const CDCOptionFlags &flags = settings.options;
+    return {.IsPageMode = flags.IsPageMode,
+            .DoUseBackgroundLum = flags.DoUseBackgroundLum,
+            .DoUseBackgroundChr = flags.DoUseBackgroundChr,
+            .DisableDetectBadPixels = !flags.DoFillBadPixels,
+            .DoFillBadPixels = flags.DoFillBadPixels,
+            .DoDetectCornerTop = !flags.DisableCropWithCornersT,
+            .DoDetectCornerBottom = !flags.DisableCropWithCornersB,
+            .DetectSideRange = std::max(Inches(side.lDetectSideRange), CDC_USUAL_SIDE_RANGE)};
+}
+
+bool CropsWithinImage(const CDCContSettings &settings)
+{
+    const CDCOptionFlags &flags = settings.options;
+    if (!flags.DoCropWithinImage || !flags.DoCrop || flags.DoDeskew)
+        return false;
+    const bool bCard = settings.nDocTypeCode & CDCLFS_TaiwanID;
+    if (bCard)
+        LOG_DRIVER(LOG_API, "Warning!! Disable DoCropWithinImage mode because of Taiwan ID card recognition.\n");
+    return !bCard;
+}
+
+CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
+{
+    const CDCContSettings &given = page.settings;
+    const CDCOptionFlags &flags = given.options;
+    const bool bLacksFront = page.side.nIsRearSide && bank.out.front.nWidth < 1; // it is cropped by itself then
+    CDCPageSettings settings;
+    settings.AdaptiveMode = given.nAdaptiveMode;
+    settings.DoCrop = flags.DoCrop;
+    settings.DoDeskew = flags.DoDeskew;
+    settings.nDoCropWithinImage = CropsWithinImage(given);
+    settings.DoSwitchBackground = flags.DoSwitchBackground;
+    settings.DoKeepShadow = flags.DoKeepShadow;
+    settings.IsNoOutput = flags.IsNoOutput;
+    settings.DoCropReferFront = flags.DoCropReferFront && !bLacksFront;
+    settings.DoDeskewReferFront = flags.DoDeskewReferFront;
+    settings.DisableDetectBadPixels = page.options.DisableDetectBadPixels;
+    settings.DoFillBadPixels = page.options.DoFillBadPixels;
+    settings.DoFillCalibrationLine = flags.DoFillCalibrationLine;
+    settings.DoErodeDarkBorder = flags.DoCrop && flags.DoDeskew ? flags.DoErodeDarkBorder : 0;
+    settings.nEdgeFillBGFactorScale = given.nEdgeFillBGFactorScale;
+    for (const CDCBorder border : CDC_BORDERS) {
+        settings.nNoShadow[border] = page.side.lShadow[border] == 0;
+        settings.Shadow[border] = Inches(page.side.lShadow[border]);
+        settings.ExtraCrop[border] = Inches(given.lExtraCrop[border]);
+        settings.EdgeFill[border] = std::clamp(Inches(given.lEdgeFill[border]), 0.02, 0.5);
+    }
+    settings.dExtraCropCompensationDocMax = Inches(given.lExtraCropCompensationDocMax);
+    settings.dExtraCropCompensation = Inches(given.lExtraCropCompensation);
+    settings.DetectDocType = given.nDocTypeCode;
+    settings.DetectDocLong = given.DetectDocLong;
+    settings.DetectDocShort = given.DetectDocShort;
+    settings.DetectDocBorderL = given.DetectDocBorderL;
+    settings.DetectDocBorderS = given.DetectDocBorderS;
+    settings.doDetectDocCutCorners = flags.doDetectDocCutCorners;
+    settings.dCutCornersShortSideLength = flags.doDetectDocCutCorners ? given.dCutCornersShortSideLength : 0;
+    return settings;
+}
+
+CDCScanInfo ScanInfoOf(const CDCStateBank &bank, const CDCPage &page)
+{
+    return {.settings = PageSettingsOf(bank, page),
+            .IsRearSide = page.side.nIsRearSide,
+            .IsPageMode = page.options.IsPageMode,
+            .DoUseBackgroundLum = page.options.DoUseBackgroundLum,
+            .DoUseBackgroundChr = page.options.DoUseBackgroundChr,
+            .doGetBackgroundRegionEdge = page.settings.options.doGetBackgroundRegionEdge,
+            .resolution = page.resolution,
+            .SzEOPGap = Inches(page.settings.lEOPGap),
+            .dExtraCropDarkBorder = Inches(page.settings.lExtraCropDarkBorder)};
+}
+
+// ---- The run
+
+// The kept rows and the lines of the backing fit no other page.
+bool FitsRun(const CDCRun &run, const CDCPage &page)
+{
+    return run.nWidth == page.rows.nWidth && run.format == page.rows.format &&
+           run.resolution.nX == page.resolution.nX && run.resolution.nY == page.resolution.nY;
+}
+
+int JoinRun(CDCStateBank &bank, CDCPage &page)
+{
+    const bool IsRearSide = page.side.nIsRearSide;
+    const CDCRun &run = bank.in.side[IsRearSide];
+    const bool bBegins = page.settings.nIsFirstDoc || run.nNewDoc || bank.info.side[IsRearSide].nErrorFlag;
+    if (bBegins && cdcEngine().side[IsRearSide].nSideOrderFlag) {
+        LOG_DRIVER(LOG_API, "Error!! Wrong calling procedure.\n");
+        return CDC_WRONGORDER;
+    }
+    return !bBegins && FitsRun(run, page) && run.bBackingSought ? MSG_SUCCESS : cdcStartRun(bank, page);
+}
+
+// Tunes the options to the backing, and fills the records.
+int BeginPage(CDCStateBank &bank, CDCPage &page)
+{
+    CDCBacking &backing = bank.bg.side[page.side.nIsRearSide];
+    cdcCheckModel(page.tuning, page.resolution, backing, page.options);
+    cdcEngine().finder = {backing.nDoGetBackground, backing.nDoGetBackground ? backing.backgroundVal : 0,
+                          backing.backgroundWBCbStep, backing.backgroundWBCrStep};
+    if (const int nMessage = cdcSetScanInfo(bank, ScanInfoOf(bank, page)); nMessage != MSG_SUCCESS)
+        return nMessage;
+    bank.in.nScannedHeight = page.ScannedRows().nHeight;
+    LOG_DRIVER(LOG_CDC, "pCDCIn->nScannedHeight=%d\n", bank.in.nScannedHeight);
+    return cdcSetTopExImageNext(bank.in, page.ScannedRows());
+}
+
+// ---- The document
+
+int FindBorders(CDCStateBank &bank, const CDCPage &page, CDCContResult &result)
+{
+    LOG_DRIVER(LOG_CDC, "cdcPreprocessing\n");
+    const int nMessage = cdcPreprocessing(bank, page, &result.nBadPixels);
+    // Two sides that belong together are both cropped, however little one of them shows.
+    const bool bPaired = bank.info.DoCropReferFront && bank.info.DoDeskewReferFront;
+    if (nMessage < MSG_SUCCESS || (nMessage != MSG_SUCCESS && !bPaired))
+        return nMessage;
+    const GeometryResult geometry =
+        cdcCropDeskew(bank, {page.rows.nWidth, page.area.nBottom, page.options.DoDetectCornerTop,
+                             page.options.DoDetectCornerBottom, cdcEngine().nCDCUseCSBank});
+    result.nRequestLines = bank.in.IsPageMode ? 0 : geometry.RequestHeightLast;
+    return geometry.nMessage;
+}
+
+void TurnPointsIntoSource(CDCInfo &info)
+{
+    for (CDCPoint &point : info.nBorderPos)
+        point = {rd(float(point.x) * info.fScaleX), rd(float(point.y - info.nJunctionRow) * info.fScaleY)};
+}
+
+int SetWindow(CDCStateBank &bank, const CDCPage &page, CDCContResult &result)
+{
+    const PerBorder<CDCPoint> pointsAsFound = bank.info.nBorderPos;
+    if (cdcEngine().nCDCUseCSBank) // there they are samples, for the search within the sheet
+        TurnPointsIntoSource(bank.info);
+    else
+        cdcPrepareCardSearch(bank);
+    const int nMessage =
+        cdcGetOutputImageSize(bank, page.settings.lOrientationAngle, page.rows.nWidth, page.rows.nHeight);
+    bank.info.nBorderPos = pointsAsFound;
+    ShareOutputSize(bank, bank.out.front, bank.info.nReferFrontSide);
+
+    result.origin = cdcOriginInSource(bank);
+    result.nOutWidth = bank.out.OutWidth;
+    result.nOutHeight = bank.out.OutHeight;
+    return nMessage;
+}
+
+int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
+{
+    const CDCContSettings &settings = page.settings;
+    if (page.rows.IsEmpty())
+        return cdcWrongParameters(LOG_HERE);
+    if (page.rows.PixelBytes() < 1 || std::min(page.resolution.nX, page.resolution.nY) < LEAST_RESOLUTION)
+        return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
+    LOG_DRIVER(LOG_CDC, "cdcCheckSeries\n");
+    page.tuning = {.model = cdcCheckSeries(settings.wVID, settings.wPID),
+                   .nDisableUseBackground = page.side.nDisableUseBackground,
+                   .DoRoughCrop = settings.DoRoughCrop,
+                   .DoRoughCropForCS = settings.DoRoughCropForCS,
+                   .IsRearSide = page.side.nIsRearSide};
+    page.options = OptionsAsGiven(settings, page.side);
+    const bool bMayBePadded = settings.options.IsPageMode && !page.side.nIsDummyImage;
+    page.area = bMayBePadded ? cdcDetectScanArea(page.rows, page.resolution) : ScanArea{0, page.rows.nHeight};
+    if (cdcCheckPageSize(page.ScannedRows(), page.resolution) == MSG_NOTSUPPORT)
+        return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
+
+    int nMessage = JoinRun(bank, page);
+    if (nMessage >= MSG_SUCCESS)
+        nMessage = BeginPage(bank, page);
+    if (nMessage >= MSG_SUCCESS)
+        nMessage = FindBorders(bank, page, result);
+    return nMessage >= MSG_SUCCESS ? SetWindow(bank, page, result) : nMessage;
+}
+} // namespace
+
+void cdcPrepareCardSearch(CDCStateBank &bank)
+{
+    CDCInfo &info = bank.info;
+    const PerBorder<CDCPoint> &points = info.nBorderPos;
+    const double dLength = std::max(double(points[CDC_RIGHT].x - points[CDC_LEFT].x) / bank.in.XResolution,
+                                    double(points[CDC_BOTTOM].y - points[CDC_TOP].y) / bank.in.YResolution);
+    const bool bWithBorder = info.DetectDocType == CDCLFS_TaiwanIDwBorder;
+    if (info.DetectDocType != CDCLFS_TaiwanID && !bWithBorder)
+        return;
+    if (dLength < LONGEST_CARD) {
+        bank.Results().dExtraMargin = std::max(bank.Results().dExtraMargin, bWithBorder ? 0.1 : 0.04);
+        return;
+    }
+    info.DetectDocType = 0;
+    QM_LOG(LOG_CDC, "Disable %s mode. dCroppedImageLength=%f\n",
+           bWithBorder ? "CDCLFS_TaiwanIDwBorder" : "CDCLFS_TaiwanID", dLength);
+}
+
+CDCPoint cdcOriginInSource(const CDCStateBank &bank)
+{
+    const int x = bank.out.CropPosX_Beg, y = bank.out.CropPosY_Beg;
+    const Slant slant(bank.Results().dSkewAngle);
+    return {rd(slant.dCos * x - slant.dSin * y), rd(slant.dCos * y + slant.dSin * x)};
+}
+
+CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCContSideSettings &side,
+                                  const SourceRows &rows, Resolution resolution)
+{
+    CDCScope scope(LOG_HERE, LOG_ENGINE);
+    CDCStateBank &bank = cdcEngine().Bank();
+    cdcDeletePage(bank);
+    CDCPage page{settings, side, rows, resolution};
+    CDCContResult result;
+    result.nMessage = Analyse(bank, page, result);
+
+    if (settings.options.DoCropReferFront || settings.options.DoDeskewReferFront)
+        bank.info.nReferFrontSide = side.nIsRearSide;
+    CDCSideResults &results = bank.info.side[side.nIsRearSide];
+    if (result.nOutWidth < 1 || result.nOutHeight < 1) {
+        if (result.nMessage >= MSG_SUCCESS) {
+            QM_LOG(LOG_API, "Error!! No output image.\n");
+            result.nMessage = CDC_NOOUTPUT;
+        }
+        cdcDeletePage(bank);
+        results.nErrorFlag = true;
+        result.nRequestLines = 0;
+        result.origin = {};
+        result.nOutWidth = rows.nWidth;
+        result.nOutHeight = rows.nHeight;
+    }
+    result.fSkewedAngle = float(results.dSkewAngle);
+    scope.Out(result.nMessage);
+    return result;
+}

@@ -1,0 +1,71 @@
+// The analysis of one page of one side: all that is done before the read-out.
+#pragma once
+
+#include "crop/engine/Records.h"
+
+struct CDCOptionFlags {
+    bool DoCrop = false, DoDeskew = false;
+    bool DoCropWithinImage = false; // counts with DoCrop and without DoDeskew
+    bool DoCropReferFront = false, DoDeskewReferFront = false;
+    bool DisableCropWithCornersT = false, DisableCropWithCornersB = false;
+    bool DoKeepShadow = false, DoSwitchBackground = false;
+    bool IsPageMode = false; // the page is whole: nothing of it comes before or after
+    bool IsNoOutput = false;
+    bool DoUseBackgroundLum = false, DoUseBackgroundChr = false;
+    bool DoDetectBGOnBottomOnly = false;
+    bool doGetBackgroundRegionEdge = false;
+    bool DoFillBadPixels = false, DoFillCalibrationLine = false;
+    bool doDetectDocCutCorners = false;
+    int DoErodeDarkBorder = 0; // a DARK_BORDERS_ mode; counts with DoCrop and DoDeskew
+};
+
+constexpr int CDC_RESOLUTION_UNIT = 300; // lengths with an l in front count so many to the inch
+
+struct CDCContSettings {
+    std::uint16_t wVID = 0, wPID = 0;
+    bool nAdaptiveMode = false;
+    bool nIsFirstDoc = false; // the page begins a run
+    CDCOptionFlags options;
+    int lEOPGap = 0; // between two sheets
+    CDCPadding padding;
+    int lOrientationAngle = 0; // the output is turned by the nearest right angle
+    int lExtraCropDarkBorder = 0;
+    PerBorder<int> lExtraCrop = {}; // positive widens
+    int lExtraCropCompensationDocMax = 0, lExtraCropCompensation = 0;
+    bool DoRoughCrop = false, DoRoughCropForCS = false;
+    PerBorder<int> lEdgeFill = {}; // how deep dark borders are eroded
+    int nEdgeFillBGFactorScale = 0;
+    int nDocTypeCode = 0;                                                                     // a CDCLFS_ code
+    double DetectDocLong = 0, DetectDocShort = 0, DetectDocBorderL = 0, DetectDocBorderS = 0; // inches
+    double dCutCornersShortSideLength = 0;
+};
+
+struct CDCContSideSettings {
+    bool nIsRearSide = false;
+    bool nDisableUseBackground = false; // the backing is too uneven to go by
+    PerBorder<int> lShadow = {};        // 0 has it measured
+    int lDetectSideRange = 0;
+    bool nIsDummyImage = false; // all its rows count as scanned
+};
+
+struct CDCContResult {
+    int nMessage = MSG_SUCCESS; // or CDC_NOEDGE: the output is the whole page
+    int nBadPixels = 0;         // groups of bad columns
+    float fSkewedAngle = 0;
+    int nRequestLines = 0;             // the rows after the page that its lowest corner reaches into
+    CDCPoint origin;                   // of the crop window, turned back into the source
+    int nOutWidth = 0, nOutHeight = 0; // after a failure those of the page
+};
+
+// Leaves what it finds in the engine's selected bank. The rows are gray or colour.
+CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCContSideSettings &side,
+                                  const SourceRows &rows, Resolution resolution);
+
+// ---- Two of its steps, for a page whose window is set anew
+
+// Before that, with the border points in source pixels: the card finder needs some room round the document, and has
+// nothing to find on a large one.
+void cdcPrepareCardSearch(CDCStateBank &bank);
+
+// Afterwards: the top left corner of the window, turned back by the skew.
+CDCPoint cdcOriginInSource(const CDCStateBank &bank);

@@ -1,0 +1,126 @@
+// The way into the analysis for the library's caller: checks the page, completes the settings, and tells how it went.
+#include "crop/Crop.h"
+
+#include "base/EngineLog.h"
+
+namespace
+{
+constexpr int GAP_BETWEEN_SHEETS = 10;
+constexpr char ROWS_ENTRY[] = "cdcCropDeskewCont_2D"; // in the log
+
+Outcome CheckPage(const ConstPage &page, Resolution resolution)
+{
+    if (!page || page.nHeight < 1 || page.nBytesPerLine < 1)
+        return NO_RECORD;
+    if (page.PixelBytes() < 1)
+        return {ERR_NOTSUPPORT, SS_BADSCANMODE};
+    if (page.nWidth < 1 || resolution.nX < 1 || resolution.nY < 1)
+        return {ERR_BADVALUE, SS_ILLEGALDATA};
+    return SUCCESS;
+}
+
+// Where the crop already cuts well into the sheet, less of a dark border is left to erode.
+void AdjustEdgeFill(CDCRequest &request)
+{
+    constexpr PerBorder<const char *> NAMES = {"Top", "Left", "Right", "Bottom"};
+    constexpr PerBorder<int> DEEP_CUT = {-17, -11, -11, -17};
+    constexpr int STEP = 6;
+    for (const CDCBorder border : CDC_BORDERS) {
+        int &lEdgeFill = request.settings.lEdgeFill[border];
+        if (lEdgeFill <= STEP || request.settings.lExtraCrop[border] + request.side.lShadow[border] >= DEEP_CUT[border])
+            continue;
+        lEdgeFill = std::max(lEdgeFill - STEP, STEP);
+        QM_LOG_AS(LOG_STEP, ROWS_ENTRY, "In: Adjust EdgeFill range: lEdgeFill_%s=%d\n", NAMES[border], lEdgeFill);
+    }
+}
+
+void LogModes(const CDCRequest &request)
+{
+    const auto &[given, side, backing] = request;
+    const CDCOptionFlags &flags = given.options;
+    QM_LOG_AS(LOG_STEP, ROWS_ENTRY, "In: wVID=0x%4x\n", given.wVID);
+    QM_LOG_AS(LOG_STEP, ROWS_ENTRY, "In: wPID=0x%4x\n", given.wPID);
+    QM_LOG_VALUES(
+        LOG_STEP, ROWS_ENTRY, "In", LOGGED_FIELD(side, nIsRearSide), LOGGED_FIELD(given, nAdaptiveMode),
+        LOGGED_FIELD(given, nIsFirstDoc), {"nDoCropping", flags.DoCrop}, {"nDoCropReferFront", flags.DoCropReferFront},
+        {"nDoCropWithinImage", flags.DoCropWithinImage}, {"nDisableCropWithCornersT", flags.DisableCropWithCornersT},
+        {"nDisableCropWithCornersB", flags.DisableCropWithCornersB}, {"nDoDeskewing", flags.DoDeskew},
+        {"nDoDeskewReferFront", flags.DoDeskewReferFront}, {"nDoKeepShadow", flags.DoKeepShadow},
+        {"nDoSwitchBackground", flags.DoSwitchBackground}, {"nDoSetPaddedColor", given.padding.DoPadColor},
+        {"nDoFillBadPixels", flags.DoFillBadPixels}, {"nDoErodeDarkBorder", flags.DoErodeDarkBorder},
+        {"nDetectDocType", given.nDocTypeCode}, {"nIsPageMode", flags.IsPageMode}, LOGGED_FIELD(side, nIsDummyImage),
+        LOGGED_FIELD(backing, nEnableBGColor), LOGGED_FIELD(backing, nBGColor),
+        LOGGED_FIELD(backing, nUserDefinedBGColor), LOGGED_FIELD(backing, nNonuniformBlackBG),
+        {"nDoUseBackgroundLum", flags.DoUseBackgroundLum}, {"nDoUseBackgroundChr", flags.DoUseBackgroundChr},
+        LOGGED_FIELD(side, nDisableUseBackground), {"nDoDetectBGOnBottomOnly", flags.DoDetectBGOnBottomOnly});
+}
+
+void LogLengths(const CDCRequest &request)
+{
+    const CDCContSettings &given = request.settings;
+    const CDCContSideSettings &side = request.side;
+    const CDCColor &fill = given.padding.PaddedColor;
+    QM_LOG_VALUES(LOG_STEP, ROWS_ENTRY, "In", {"lResolutionUnit", CDC_RESOLUTION_UNIT},
+                  LOGGED_FIELD(given, lExtraCropDarkBorder), {"lExtraCrop_Top", given.lExtraCrop[CDC_TOP]},
+                  {"lExtraCrop_Bottom", given.lExtraCrop[CDC_BOTTOM]}, {"lExtraCrop_Left", given.lExtraCrop[CDC_LEFT]},
+                  {"lExtraCrop_Right", given.lExtraCrop[CDC_RIGHT]}, LOGGED_FIELD(given, lExtraCropCompensationDocMax),
+                  LOGGED_FIELD(given, lExtraCropCompensation), {"lShadow_Top", side.lShadow[CDC_TOP]},
+                  {"lShadow_Bottom", side.lShadow[CDC_BOTTOM]}, {"lShadow_Left", side.lShadow[CDC_LEFT]},
+                  {"lShadow_Right", side.lShadow[CDC_RIGHT]}, {"lEdgeFill_Top", given.lEdgeFill[CDC_TOP]},
+                  {"lEdgeFill_Bottom", given.lEdgeFill[CDC_BOTTOM]}, {"lEdgeFill_Left", given.lEdgeFill[CDC_LEFT]},
+                  {"lEdgeFill_Right", given.lEdgeFill[CDC_RIGHT]}, LOGGED_FIELD(side, lDetectSideRange),
+                  LOGGED_FIELD(given, lOrientationAngle), {"byFillR", fill.byRed}, {"byFillG", fill.byGreen},
+                  {"byFillB", fill.byBlue});
+}
+
+CDCAnswer cdcCropDeskewCont_2D(const SourceRows &rows, Resolution resolution, CDCRequest &request)
+{
+    LogModes(request);
+    LogLengths(request);
+    request.settings.lEOPGap = GAP_BETWEEN_SHEETS;
+    request.settings.options.DoFillCalibrationLine = true;
+    AdjustEdgeFill(request);
+    const CDCNamedBacking &named = request.backing;
+    QMCDCSetDefaultBackgroundColor(named.nEnableBGColor, named.nBGColor, named.nUserDefinedBGColor,
+                                   named.nNonuniformBlackBG);
+
+    const CDCContResult found = QMCropDeskewCont_2D(request.settings, request.side, rows, resolution);
+    const Outcome outcome = OutcomeOfCrop(found.nMessage);
+    if (outcome.Failed()) {
+        QM_LOG(LOG_STEP, "Reset CDC function.\n");
+        QMResetCDC();
+    }
+    return {outcome, found};
+}
+
+CDCAnswer AnalysePage(const ConstPage &page, Resolution resolution, CDCRequest &request)
+{
+    if (const Outcome checked = CheckPage(page, resolution); checked.Failed()) {
+        QM_LOG_AS(LOG_API, "cdcCropDeskewCont", "Error!! Wrong parameters.\n");
+        return {checked};
+    }
+    if (const RowTable rows = MakeRowTable(page))
+        return cdcCropDeskewCont_2D(rows, resolution, request);
+    cdcNoMemory(LOG_HERE, page.nHeight * sizeof(void *));
+    return {NO_MEMORY};
+}
+} // namespace
+
+CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCRequest request)
+{
+    CDCScope scope(LOG_HERE, LOG_STEP);
+    QM_LOG_VALUES(LOG_STEP, __func__, "In", {"lSrcBitsPerPixel", page.Bits()},
+                  {"lSrcChannelSeq", LayoutOf(page.format).nSequence}, {"lSrcWidth", page.nWidth},
+                  {"lSrcHeight", page.nHeight}, {"lSrcBytesPerLine", page.nBytesPerLine},
+                  {"lXResolution", resolution.nX}, {"lYResolution", resolution.nY});
+    const CDCAnswer answer = AnalysePage(page, resolution, request);
+    const CDCContResult &found = answer.found;
+    cdcEngine().nCDCOutWidth = answer.outcome.Failed() ? 0 : found.nOutWidth;
+    cdcEngine().nCDCOutHeight = answer.outcome.Failed() ? 0 : found.nOutHeight;
+    QM_LOG_VALUES(LOG_STEP, __func__, "Out", {"*plBadPixelsCount", found.nBadPixels},
+                  {"*pfSkewedAngle", found.fSkewedAngle}, {"*plSrcRequestLines", found.nRequestLines},
+                  {"*plDstWidth", found.nOutWidth}, {"*plDstHeight", found.nOutHeight},
+                  {"*plStatus", answer.outcome.lStatus});
+    scope.Out(answer.outcome.lResult);
+    return answer;
+}

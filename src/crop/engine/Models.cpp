@@ -1,0 +1,210 @@
+// Tuning by the model of the scanner, and by the backing that it shows.
+#include "crop/engine/Models.h"
+
+#include "base/EngineLog.h"
+
+#include <array>
+
+namespace
+{
+// One row for each model that needs more than the rules of its backing: {vendor, product, series, group}.
+constexpr std::array<CDCModelRow, 0> MODELS = {};
+
+constexpr int HIGHEST_STREAMED_RESOLUTION = 400; // finer pages are always taken whole
+
+constexpr int BLACK = 24; // the level of a backing
+
+void WidenSideRange(CDCTunedOptions &options, double dInches)
+{
+    options.DetectSideRange = std::max(options.DetectSideRange, dInches);
+}
+
+void ApplyBackingRules(const CDCBacking &backing, CDCTunedOptions &options)
+{
+    const bool bEvenEnds = backing.nDoDetectSide && backing.nDoDetectSideDiff;
+    if (backing.nDoDetectHorizontal && (bEvenEnds ? backing.IsDim() : backing.IsAtMost(BLACK)))
+        options.DoUseBackgroundLum = true;
+    if (!backing.nDoDetectHorizontal || !backing.nDoGetBackground || backing.BackgroundChrDiff > 48 ||
+        backing.IsLinePair)
+        options.DoUseBackgroundChr = false;
+    if (backing.IsLinePair) {
+        options.DisableDetectBadPixels = true;
+        options.DoFillBadPixels = false;
+        options.DoUseBackgroundLum |= backing.IsDark();
+    }
+    if (backing.IsLight() && !bEvenEnds) {
+        WidenSideRange(options, CDC_USUAL_SIDE_RANGE);
+        options.DoDetectCornerBottom |= !backing.nDoDetectHorizontal;
+    }
+}
+
+void ApplySeriesRules(int nSeries, CDCBacking &backing, CDCTunedOptions &options)
+{
+    if ((nSeries == 5 || nSeries == 10) && !backing.IsDark())
+        WidenSideRange(options, 0.4);
+    if ((nSeries == 4 || nSeries == 5) && !backing.IsDim() && !backing.IsLinePair)
+        options.DoUseBackgroundLum = false;
+    if (nSeries == 9) {
+        backing.nDoDetectHorizontal |= backing.IsAtMost(BLACK) && !backing.IsLinePair;
+        options.DoUseBackgroundLum |= backing.nDoDetectHorizontal;
+    }
+}
+
+void ApplyGroupRules(const CDCTuning &tuning, CDCBacking &backing, CDCTunedOptions &options)
+{
+    using enum CDCModelGroup;
+    const CDCModelGroup group = tuning.model.group;
+    if (group == CORNER || (group == SERIES6_ONE && tuning.DoRoughCropForCS))
+        options.DoDetectCornerTop = false;
+    if (group == SIDE_RANGE && backing.IsLight() && backing.nDoDetectHorizontal) {
+        WidenSideRange(options, 0.2);
+        options.DoUseBackgroundChr = true;
+    }
+    if (!tuning.nDoInternalSettings)
+        return;
+    if (tuning.model.nSeries == 1)
+        options.DoUseBackgroundLum |= backing.nDoDetectHorizontal;
+    if (group == HORIZONTAL_PAIR || group == HORIZONTAL)
+        backing.nDoDetectHorizontal |= !backing.IsLinePair;
+}
+
+// ---- The log. szLead is "In" or "Out".
+
+void LogModel(const LogPlace &place, const CDCModel &model)
+{
+    QM_LOG_FROM(LOG_CDC, place, "In: VID=0x%4x\n", model.wVID);
+    QM_LOG_FROM(LOG_CDC, place, "In: PID=0x%4x\n", model.wPID);
+    QM_LOG_FROM(LOG_CDC, place, "In: ModelSeries=%d\n", model.nSeries);
+}
+
+void LogBackingUse(const char *szLead, const CDCTunedOptions &options)
+{
+    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModelBg", szLead, LOGGED_FIELD(options, DoUseBackgroundLum),
+                  LOGGED_FIELD(options, DoUseBackgroundChr));
+}
+
+void LogSteps(const char *szLead, bool bRear, const CDCBacking &backing)
+{
+    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModelBgAdjust", szLead,
+                  {bRear ? "DoDetectHorizontalB" : "DoDetectHorizontalA", backing.nDoDetectHorizontal},
+                  {bRear ? "IsLinePairB" : "IsLinePairA", backing.IsLinePair},
+                  {bRear ? "BackgroundLumDiffB" : "BackgroundLumDiffA", backing.BackgroundLumDiff},
+                  {bRear ? "BackgroundLumVDiffB" : "BackgroundLumVDiffA", backing.BackgroundLumVDiff});
+}
+
+void LogTuning(const CDCTuning &tuning, Resolution resolution)
+{
+    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModel", "In", LOGGED_FIELD(tuning, IsRearSide), {"Depth", 8},
+                  {"ResolutionX", resolution.nX}, {"ResolutionY", resolution.nY}, LOGGED_FIELD(tuning, DoRoughCrop),
+                  LOGGED_FIELD(tuning, DoRoughCropForCS));
+}
+
+void LogOptions(const char *szLead, const CDCTunedOptions &options)
+{
+    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModel", szLead, LOGGED_FIELD(options, DisableDetectBadPixels),
+                  LOGGED_FIELD(options, DoFillBadPixels), LOGGED_FIELD(options, IsPageMode),
+                  LOGGED_FIELD(options, DoUseBackgroundLum), LOGGED_FIELD(options, DoUseBackgroundChr),
+                  LOGGED_FIELD(options, DoDetectCornerTop), LOGGED_FIELD(options, DoDetectCornerBottom),
+                  LOGGED_FIELD(options, DetectSideRange));
+}
+
+void LogCarrierSheet(const char *szLead, const CDCCarrierSheetOptions &options)
+{
+    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModelCS", szLead, LOGGED_FIELD(options, CSType),
+                  LOGGED_FIELD(options, DoBlackBGPassCrop));
+}
+} // namespace
+
+std::span<const CDCModelRow> cdcKnownModels()
+{
+    return MODELS;
+}
+
+CDCModel cdcCheckSeries(std::uint16_t wVID, std::uint16_t wPID, std::span<const CDCModelRow> models)
+{
+    QM_LOG(LOG_CDC, "In\n");
+    CDCModel model = {.wVID = wVID, .wPID = wPID};
+    for (const CDCModelRow &row : models) {
+        if (row.wVID != wVID)
+            continue;
+        model.bSeries6Vendor |= row.nSeries == 6;
+        if (row.wPID == wPID) {
+            model.nSeries = row.nSeries;
+            model.group = row.group;
+        }
+    }
+    QM_LOG(LOG_API, "Out: CheckSeries=%d\n", model.nSeries);
+    return model;
+}
+
+void cdcCheckModelBg(const CDCTuning &tuning, CDCTunedOptions &options)
+{
+    const LogScope scope(LOG_CDC, LOG_HERE);
+    LogModel(LOG_HERE, tuning.model);
+    LogBackingUse("In", options);
+    if (tuning.nDoInternalSettings && !tuning.nDisableUseBackground) {
+        options.DoUseBackgroundChr |= tuning.model.group == CDCModelGroup::SERIES6_ONE;
+        options.DoUseBackgroundLum |= tuning.model.group == CDCModelGroup::SERIES6_TWO;
+    }
+    LogBackingUse("Out", options);
+}
+
+void cdcCheckModelBgAdjust(const CDCTuning &tuning, int nDefaultBGLumDiff, CDCBacking &backing)
+{
+    const LogScope scope(LOG_CDC, LOG_HERE);
+    LogModel(LOG_HERE, tuning.model);
+    QM_LOG_VALUES(LOG_CDC_VALUES, __func__, "In", {"nDoRoughCrop", tuning.DoRoughCrop},
+                  LOGGED_FIELD(tuning, DoRoughCropForCS));
+    LogSteps("In", tuning.IsRearSide, backing);
+    int &nLumDiff = backing.BackgroundLumDiff, &nLumVDiff = backing.BackgroundLumVDiff;
+    const int nSeries = tuning.nDoInternalSettings ? tuning.model.nSeries : 0;
+    if (nSeries == 7)
+        for (int *pnDiff : {&nLumDiff, &nLumVDiff})
+            *pnDiff -= *pnDiff - 3 >= nDefaultBGLumDiff ? 6 : 3;
+    if ((nSeries == 5 || nSeries == 7) && !backing.IsDark()) {
+        nLumDiff = std::min(nLumDiff, 38);
+        nLumVDiff = std::min(nLumVDiff, 36);
+    }
+    if (tuning.DoRoughCrop || (tuning.DoRoughCropForCS && backing.IsAtMost(BLACK))) {
+        nLumDiff = std::max(nLumDiff, 32);
+        if (backing.nDoDetectHorizontal)
+            nLumVDiff = std::max(nLumVDiff, 35);
+    }
+    LogSteps("Out", tuning.IsRearSide, backing);
+}
+
+void cdcCheckModel(const CDCTuning &tuning, Resolution resolution, CDCBacking &backing, CDCTunedOptions &options)
+{
+    const LogScope scope(LOG_CDC, LOG_HERE);
+    LogModel(LOG_HERE, tuning.model);
+    LogTuning(tuning, resolution);
+    LogOptions("In", options);
+    const CDCTunedOptions given = options;
+    options.IsPageMode |= std::max(resolution.nX, resolution.nY) > HIGHEST_STREAMED_RESOLUTION;
+    ApplyBackingRules(backing, options);
+    ApplySeriesRules(tuning.model.nSeries, backing, options);
+    ApplyGroupRules(tuning, backing, options);
+    if (tuning.nDisableUseBackground) {
+        options.DoUseBackgroundLum = given.DoUseBackgroundLum;
+        options.DoUseBackgroundChr = given.DoUseBackgroundChr;
+    }
+    const bool bAlwaysDetects = tuning.nDoInternalSettings && tuning.model.group == CDCModelGroup::HORIZONTAL;
+    if (!backing.nDoDetectHorizontal && !options.DoFillBadPixels && !bAlwaysDetects)
+        options.DisableDetectBadPixels = true;
+    if (options.DetectSideRange > CDC_USUAL_SIDE_RANGE)
+        backing.nDoDetectSideDiff = false;
+    LogOptions("Out", options);
+    QM_LOG(LOG_CDC_VALUES, "Out: nDoDetectHorizontal=%d\n", backing.nDoDetectHorizontal);
+}
+
+void cdcCheckModelCS(const CDCModel &model, CDCCarrierSheetOptions &options)
+{
+    const LogScope scope(LOG_CDC, LOG_HERE);
+    LogModel(LOG_HERE, model);
+    LogCarrierSheet("In", options);
+    if (model.bSeries6Vendor && (options.CSType < 1 || options.CSType > 63))
+        options.CSType = 25;
+    if (model.group == CDCModelGroup::SERIES6_ONE)
+        options.DoBlackBGPassCrop = false;
+    LogCarrierSheet("Out", options);
+}

@@ -1,0 +1,304 @@
+// All that the crop engine knows of the page in hand and of the run of sheets that it belongs to: five records, which
+// make a bank. They own their buffers. Lengths are inches, angles degrees (positive where the top edge rises to the
+// right), positions source pixels unless they are said to be samples.
+#pragma once
+
+#include "crop/engine/Common.h"
+
+#include <array>
+#include <cstdint>
+
+// Indices: the side of the sheet, and the border of a page.
+enum CDCSide { CDC_FRONT, CDC_REAR };
+enum CDCBorder { CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM };
+template <class T> using PerSide = std::array<T, 2>;
+template <class T> using PerBorder = std::array<T, 4>;
+
+constexpr PerBorder<CDCBorder> CDC_BORDERS = {CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM};
+
+constexpr bool IsTopOrBottom(CDCBorder border)
+{
+    return border == CDC_TOP || border == CDC_BOTTOM;
+}
+
+struct CDCColor {
+    std::uint8_t byRed = 0, byGreen = 0, byBlue = 0;
+};
+
+struct CDCPoint {
+    int x = 0, y = 0;
+};
+
+// ---- The scanner's backing
+
+// One side's, measured on the first page of a run.
+struct CDCBacking {
+    bool nDoGetBackground = false;   // it was found and measured
+    bool nDoDetectSide = false;      // left and right edges may be measured against backgroundValL and backgroundValR
+    bool nDoDetectHorizontal = true; // it is smooth enough for steps from column to column to count as edges
+    bool nDoDetectSideDiff = false;  // both its ends are close to its middle
+    bool IsLinePair = false;         // it shows pairs of lines
+    LastingBuffer<int> pBgLine;      // with line pairs: their luminance for each column, twice over
+    int *pBgComLine = nullptr;       // the second of the two, which is compensated for each page
+    int backgroundVal = 0, backgroundValL = 0, backgroundValR = 0; // luminance: middle, left and right end
+    int BackgroundLumDiff = 0, BackgroundLumVDiff = 0;             // the steps that tell a document from it
+    int BackgroundChrDiff = 128;
+    int backgroundWBCbStep = 0, backgroundWBCrStep = 0; // 128 less its most frequent Cb and Cr
+
+    bool IsAtMost(int nLevel) const { return nDoGetBackground && backgroundVal <= nLevel; }
+    bool IsDark() const { return IsAtMost(64); }
+    // A backing that was measured is one of these two.
+    bool IsDim() const { return IsAtMost(96); }
+    bool IsLight() const { return nDoGetBackground && !IsDim(); }
+};
+
+// What lies round the document in the output: the backing's level or the paper's colour, where they could be measured,
+// and else PaddedColor.
+constexpr int PAD_WITH_BACKING = 0, PAD_WITH_COLOR = 1, PAD_WITH_PAPER = 2;
+
+struct CDCPadding {
+    int DoPadColor = PAD_WITH_BACKING;
+    CDCColor PaddedColor;
+};
+
+struct CDCBackgroundInfo {
+    PerSide<CDCBacking> side;
+    CDCPadding padding;
+    bool nDoUseBackgroundLum = true, nDoUseBackgroundChr = true; // in the edge detection of the page in hand
+    bool doGetBackgroundRegionEdge = false;
+    bool nHasDocBGColor = false; // the rendering has measured the colour of the paper
+    CDCColor DocBGColor;
+};
+
+// ---- The input
+
+// One side's run of pages. Kept rows are packed, and have the width and format of the run; nHeight is their count.
+struct CDCRun {
+    bool nNewDoc = true;         // its next page is the first of a run
+    bool bBackingSought = false; // one of its pages was large enough to look for the backing
+    int nWidth = 0;              // what its pages are like. One that differs begins a new run.
+    Format format = Format::NONE;
+    Resolution resolution;
+    LastingPage topExImage;     // the rows directly above row 0 of the page in hand
+    LastingPage topExImageNext; // for the next page: the last rows of this one
+    LastingPage topImageNext;   // and those that followed it and came with its read-out
+};
+
+// For each source column, and nMargin more at both ends: whether it is sound, and which is read in its place.
+struct CDCColumnMap {
+    std::uint8_t *pbyPOI = nullptr;   // 255 sound, 0 bad or outside
+    std::uint16_t *pPOIPos = nullptr; // outside the page its first or last column
+    int nPOIWidth = 0, nMargin = 0;
+};
+
+// Where a calibration line runs through the backing.
+struct CDCCalibrationLine {
+    std::uint8_t *pbyCalLOIRow = nullptr; // from the first kept row (negative) to the last that may follow the page
+    std::uint8_t *pbyCalLOICol = nullptr; // with the margins of the column map
+    int nEndRow = 0;                      // behind the last of pbyCalLOIRow
+};
+
+struct CDCIn {
+    double SzEOPGap = 0.04;  // between two sheets: 0 in page mode, else at least 0.08
+    bool IsPageMode = false; // pages come whole, and no rows are kept
+    bool IsRearSide = false; // of the page in hand
+    bool nIsNewDoc = true;   // it is the first of its side's run
+    PerSide<CDCRun> side;
+    int nScannedHeight = 0;  // rows of the scanned area
+    int nTopNextLines = 0;   // the last so many rows of topExImage came with the previous read-out
+    int nTopExLinesUsed = 0; // the last so many rows of topExImage are in the samples
+    int XResolution = 0, YResolution = 0;
+    LastingBuffer<std::uint8_t> pCalLLOI, pPOI; // hold the next two, which are null for a page too small to analyse
+    CDCCalibrationLine calibration;
+    CDCColumnMap columns;
+
+    Resolution Resolutions() const { return {XResolution, YResolution}; }
+    // Those of the kept rows that are in the samples.
+    ConstPage UsedTopRows() const
+    {
+        const ConstPage kept = side[IsRearSide].topExImage;
+        return nTopExLinesUsed ? kept.Region(0, kept.nHeight - nTopExLinesUsed, kept.nWidth, nTopExLinesUsed)
+                               : ConstPage();
+    }
+};
+
+// ---- The analysis
+
+// What is done about dark borders, with DoErodeDarkBorder 0 for nothing.
+constexpr int DARK_BORDERS_PAINTED = 1;           // over, with the paper beside them
+constexpr int DARK_BORDERS_IN_DOC_COLOR = 2;      // with the main colour of the document
+constexpr int DARK_BORDERS_CUT = 3;               // off, during the analysis
+constexpr int DARK_BORDERS_CUT_UNLESS_NAMED = 4;  // but not where the caller has named a shadow
+constexpr int DARK_BORDERS_TORN = 5;              // painted over, however ragged they are
+constexpr int DARK_BORDERS_TORN_IN_DOC_COLOR = 6; // no different from DARK_BORDERS_IN_DOC_COLOR
+
+// What is asked for the page in hand.
+struct CDCPageSettings {
+    bool AdaptiveMode = false;
+    bool DoCrop = false, DoDeskew = false;
+    bool nDoCropWithinImage = false; // never with DoDeskew
+    bool DoSwitchBackground = false;
+    bool DoKeepShadow = false;
+    bool IsNoOutput = false;                                   // analysis only
+    bool DoCropReferFront = false, DoDeskewReferFront = false; // the rear takes these from the front
+    bool DisableDetectBadPixels = false, DoFillBadPixels = false;
+    bool DoFillCalibrationLine = false;
+    int DoErodeDarkBorder = 0;        // a DARK_BORDERS_ mode
+    int nEdgeFillBGFactorScale = 0;   // -10 erodes less, 10 more
+    PerBorder<bool> nNoShadow = {};   // the caller has given no width for the shadow, so it is measured
+    bool nDoGetROI = false;           // the backing can be switched: the region plane is to show the document
+    PerBorder<double> ExtraCrop = {}; // positive widens
+    PerBorder<double> Shadow = {}, EdgeFill = {};
+    double dExtraCropCompensationDocMax = 0; // documents shorter than this
+    double dExtraCropCompensation = 0;       // are widened by so much, -0.5 to 0.5
+    int DetectDocType = 0;                   // 1 a card of fixed size, 3 such a card with a border
+    double DetectDocLong = 0, DetectDocShort = 0, DetectDocBorderL = 0, DetectDocBorderS = 0;
+    bool doDetectDocCutCorners = false;
+    double dCutCornersShortSideLength = 0;
+
+    bool CutsDarkBorders() const
+    {
+        return DoErodeDarkBorder == DARK_BORDERS_CUT || DoErodeDarkBorder == DARK_BORDERS_CUT_UNLESS_NAMED;
+    }
+    bool ErodesAtReadOut() const { return DoErodeDarkBorder > 0 && !CutsDarkBorders(); }
+};
+
+// The page at CDC_SAMPLE_RESOLUTION with the used kept rows above it, and its edges. Samples have SampleHeight +
+// SmpHeightMemDiff + SmpHeightExtra rows of SampleWidth bytes; the planes as many, and CDC_EDGE_FRAME cells all round.
+struct CDCSamples {
+    float fScaleX = 1, fScaleY = 1;                 // source pixels of one sample
+    LastingBuffer<int> pnSmpLineBg, pnSmpLineComBg; // the two lines of a line-pair backing, for each sample column
+    LastingBuffer<std::uint8_t> pSmpImageLum;       // luminance
+    LastingBuffer<std::uint8_t> pEdge;              // two planes: the edges, and those on a non-uniform black backing
+    std::uint8_t *pEdgeOrigin = nullptr, *pIREdgeOrigin = nullptr; // their cells (0, 0)
+    LastingBuffer<std::uint8_t> pROI;                              // with nDoGetROI and in page mode: 0xFF inside
+    std::uint8_t *pROIOrigin = nullptr;
+    int SampleWidth = 0, SampleHeight = 0; // down to the end of the scanned area
+    int SmpHeightMemDiff = 0;              // page mode: the rows below the scanned area
+    int SmpHeightExtra = 0;                // spare rows, for those that follow the page
+    int nScaleOriginPos = 0;               // sample rows that reach into the kept rows
+    int SampleResolution = 0;
+    int nEdgeStride = 0, nEdgeOriginOffset = 0, nEdgePlaneSize = 0; // of the region plane too
+    bool nHasJunction = false;                                      // the page goes on with a run
+    int nJunctionRow = 0;                                           // the sample row of its row 0
+
+    // Views of SampleWidth x SampleHeight.
+    Page Luminance() const { return {pSmpImageLum.get(), SampleWidth, SampleHeight, SampleWidth, Format::GRAY}; }
+    Page Edges() const { return {pEdgeOrigin, SampleWidth, SampleHeight, nEdgeStride, Format::GRAY}; }
+    Page IREdges() const { return {pIREdgeOrigin, SampleWidth, SampleHeight, nEdgeStride, Format::GRAY}; }
+    Page Region() const { return {pROIOrigin, SampleWidth, SampleHeight, nEdgeStride, Format::GRAY}; }
+};
+
+// Where the document is.
+struct CDCGeometry {
+    int nDocPos_Top = -1, nDocPos_Left = -1, nDocPos_Right = -1, nDocPos_Bottom = -1; // a first guess, in samples
+    PerBorder<CDCPoint> nBorderPos; // a point on each border; samples during the search and in the carrier-sheet bank
+    double dBottomGap = 0;          // how far the bottom border was moved from the edge that was found
+    // Carrier-sheet bank: the left and right points as they stood at three stages of the search.
+    PerBorder<CDCPoint> nCSPosBeforeTop, nCSPosAfterTop, nCSPosAfterBottom;
+};
+
+// What one side's last page leaves for its next.
+struct CDCSideResults {
+    double dSkewAngle = 0;
+    int nLastImageBottomLeftPos = 0, nLastImageBottomPos = 0; // its bottom edge, in rows of the next page
+    double dExtraMargin = 0;                                  // round the crop window, for the card finder
+    bool nErrorFlag = false;                                  // it failed: the next page begins a new run
+};
+
+// The three bases last for one page; the members stay.
+struct CDCInfo : CDCPageSettings, CDCSamples, CDCGeometry {
+    PerSide<CDCSideResults> side;
+    // What the front leaves for a rear that refers to it.
+    int nReferFrontSide = CDC_REAR;   // the side analysed last. Only after the front does a rear refer to it.
+    int nCSTerminateState = CDC_REAR; // the same for the output size of a carrier sheet
+    int nFrontDoGetAngle = 0;
+    PerBorder<CDCPoint> nFrontBorderPos;
+    double dFrontBottomGap = 0;
+
+    bool HasRegion() const { return nDoGetROI && pROIOrigin; } // that shows the document
+};
+
+struct CDCDocInfo {
+    int nDocWidth = 0, nDocHeight = 0; // straightened
+    double dDocAngle = 0;
+    int nDocOriginX = 0, nDocOriginY = 0; // its top left corner in the source
+};
+
+// ---- The output
+
+// Codes of the output's mask.
+constexpr std::uint8_t OUT_PADDING = 0, OUT_BACKING = 1, OUT_DOCUMENT = 255;
+
+struct CDCWindow {
+    int nOutRotation = 0; // 0, 90, 180 or 270
+    int OutWidth = 0, OutHeight = 0;
+    PerSide<double> dOutSkewAngle = {}; // by which the output is turned
+    int CropPosY_Beg = 0, CropPosY_End = 0, CropPosX_Beg = 0, CropPosX_End = 0;
+    LastingPage outMaskROI; // one of these codes for each output pixel
+};
+
+// The front's output size, for a rear that is cropped like it.
+struct CDCFrontSize {
+    bool nIsUprightFront = false; // it was turned by 0 or 180 degrees
+    int nWidth = 0, nHeight = 0;
+};
+
+// The front's size after its read-out.
+struct CDCFrontCard {
+    bool bFound = false; // it showed a card
+    int nWidth = 0, nHeight = 0;
+};
+
+// The base lasts for one page; the members stay.
+struct CDCOut : CDCWindow {
+    CDCFrontSize front, frontCS; // plain, and of a carrier sheet
+    CDCFrontCard frontCard;
+};
+
+struct CDCStateBank {
+    CDCBackgroundInfo bg;
+    CDCIn in;
+    CDCInfo info;
+    CDCDocInfo doc;
+    CDCOut out;
+
+    // Of the side in hand.
+    CDCBacking &Backing() { return bg.side[in.IsRearSide]; }
+    const CDCBacking &Backing() const { return bg.side[in.IsRearSide]; }
+    CDCRun &Run() { return in.side[in.IsRearSide]; }
+    const CDCRun &Run() const { return in.side[in.IsRearSide]; }
+    CDCSideResults &Results() { return info.side[in.IsRearSide]; }
+    const CDCSideResults &Results() const { return info.side[in.IsRearSide]; }
+};
+
+// Stores a side's measured backing, whose next page then begins a run. nDoDetectSideDiff and the two lines are made
+// here: pnBgLine has nLineSize values, and counts with IsLinePair only. MSG_SUCCESS or MSG_LOWMEMORY.
+int cdcSetBackgroundInfo(CDCStateBank &bank, bool IsRearSide, CDCBacking measured, const int *pnBgLine, int nLineSize,
+                         const CDCPadding &padding);
+void cdcSetPaddingInfo(CDCBackgroundInfo &bg, const CDCPadding &padding);
+
+// What cdcSetScanInfo is told of a page. In the settings nDoGetROI is not read.
+struct CDCScanInfo {
+    CDCPageSettings settings;
+    bool IsRearSide = false, IsPageMode = false;
+    bool DoUseBackgroundLum = false, DoUseBackgroundChr = false, doGetBackgroundRegionEdge = false;
+    Resolution resolution;
+    double SzEOPGap = 0;
+    double dExtraCropDarkBorder = 0; // added to all four extra crops on a light backing
+};
+
+// Begins a page: its settings, and the rows kept for it joined to topExImage. MSG_SUCCESS or MSG_LOWMEMORY.
+int cdcSetScanInfo(CDCStateBank &bank, const CDCScanInfo &scan);
+
+void cdcSetCSTerminateState(CDCInfo &info, int nState);
+
+// Forgets the side's run and the page in hand.
+void cdcResetInfo(CDCStateBank &bank, bool IsRearSide);
+
+// Each forgets what its record holds of the page in hand.
+void cdcDeleteInputInfo(CDCIn &in);
+void cdcDeleteCDCInfo(CDCInfo &info);
+void cdcDeleteDocInfo(CDCDocInfo &doc);
+void cdcDeleteOutputInfo(CDCOut &out);
+void cdcDeletePage(CDCStateBank &bank); // all four

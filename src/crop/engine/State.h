@@ -1,0 +1,64 @@
+// What the crop engine keeps between calls. Only the holder of platform::LOCK_CROP touches it.
+#pragma once
+
+#include "crop/engine/Records.h"
+
+// What is assumed of the backing before it is measured. No reset changes it.
+struct CDCDefaultBacking {
+    int DefaultBackgroundColor = 255;
+    bool nDefaultDoEnableBGColor = false;       // the caller has named the colour
+    bool nDefaultSetUserDefinedBGColor = false; // and it stands in for a measurement that fails
+    bool nDefaultIsNonuniformBlackBG = false;
+    int nDefaultBGLumDiff = 18; // the step in luminance between document and backing
+    bool nDefaultEnableBGLumDiff = false;
+};
+
+// The caller's corrections to the steps that are measured on the backing.
+struct CDCBackingSteps {
+    int nLumDiffStep = 0, nLumVDiffStep = 0;
+    int nBlackLumDiffStep = 0, nBlackLumVDiffStep = 0; // in their place on a dark backing
+    int nChrDiffStep = 0;
+};
+
+struct CDCSideSettings {
+    bool nSideOrderFlag = false; // the side is in a run, which only its caller may begin anew
+    bool nBadPixelsAdaptiveMode = false;
+    std::uint8_t byBadPixelsSetRegionThr = 0;
+    CDCBackingSteps nBgDiffSteps;
+};
+
+// The backing of the page analysed last, for the finders of cards and documents of a fixed size.
+struct CDCFinderBacking {
+    bool nLFSBgColorEnable = false; // it was measured
+    int nLFSBgColor = 0;
+    int nLFSBgWBCbStep = 0, nLFSBgWBCrStep = 0;
+};
+
+struct CDCEngine {
+    CDCStateBank normalBank, carrierSheetBank;
+    bool nCDCUseCSBank = false;
+    bool IsCarrierSheet = false; // the page in hand lies in a carrier sheet
+    PerSide<CDCSideSettings> side;
+    CDCDefaultBacking defaults;
+    CDCFinderBacking finder;
+    int nCDCOutWidth = 0, nCDCOutHeight = 0; // of the page that waits for its read-out; 0 when none does
+
+    CDCStateBank &Bank() { return nCDCUseCSBank ? carrierSheetBank : normalBank; }
+};
+
+CDCEngine &cdcEngine();
+
+// Forgets both sides of the selected bank and the page that waits, and selects the normal bank.
+void QMResetCDC();
+// That, and the settings of both sides. The default backing stays.
+void cdcResetCDC();
+
+// Steps beyond 24 (48 on a dark backing, 16 in chroma) either way are cut to that.
+void QMCDCAdjustBgSettings(bool nIsRearSide, const CDCBackingSteps &steps);
+// What is not enabled, or is out of range, gives the defaults or the nearest that can be.
+void QMCDCSetDefaultBackgroundColor(bool nEnableBGColor, int nBGColor, bool nUserDefinedBGColor,
+                                    bool nNonuniformBlackBG);
+void QMCDCSetDefaultBackgroundLumDiff(bool nEnableBGLumDiff, int nBGLumDiff);
+// Both read what was set, and log it.
+const CDCDefaultBacking &cdcDefaultBackgroundColor();
+int cdcDefaultBackgroundLumDiff();

@@ -1,0 +1,76 @@
+// What comes out of an analysed page: the window that is cut from it, and the read-out, which renders that window,
+// cleans it up and ends the page.
+#pragma once
+
+#include "crop/engine/Records.h"
+
+// ---- With the analysis
+
+// The nearest of 0, 90, 180 and 270 degrees.
+int NearestRightAngle(int nAngle);
+
+// From the border points and the skew of the side in hand: bank.doc, and in bank.out the rotation, the window, OutWidth
+// and OutHeight. MSG_SUCCESS, or CDC_NOEDGE where the whole source, of this size, is the output.
+int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight);
+
+// With DoCropReferFront: a front leaves its output size in `front`, and a rear takes it while nLastSide is the front.
+void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front, int nLastSide);
+
+// Both for a page in a carrier sheet. nDoCropWithinImage counts for this call in place of the page's own.
+int cdcGetCSOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight, bool nDoCropWithinImage);
+
+// ---- The read-out for the library's caller
+
+struct CDCReadRequest {
+    bool IsRearSide = false;
+    ConstPage page = {};      // the one that was analysed
+    ConstPage following = {}; // the rows that the analysis asked for, if any, in the page's width and format
+    Resolution resolution = {};
+    Format format = Format::NONE; // of the output: gray for gray, any layout of colour for colour
+    // The document comes centred at the top of an output of this size, padded or cut.
+    bool nDoFixedSizeCrop = false;
+    int nFixedWidth = 0, nFixedHeight = 0;
+};
+
+struct CDCReadResult {
+    Outcome outcome;
+    int nWidth = 0, nHeight = 0; // of the packed page in *pDes
+    int nDetectedDocType = 0;    // CARD_FRONT or CARD_REAR where an identity card was found
+};
+
+// Of the page that waits in the engine's selected bank. A failure resets that bank, unless it is only the output
+// format that is refused or the memory for the output that is lacking.
+CDCReadResult cdcReadImage(const CDCReadRequest &request, std::uint8_t **pDes);
+
+// ---- The read-out inside the engine
+
+struct RenderedPadding {
+    CDCColor color;                // on a gray page its level, three times
+    bool bIsDocumentColor = false; // measured on the paper, and painted with grain
+};
+
+struct CDCImage {
+    int nMessage = MSG_SUCCESS;
+    int nWidth = 0, nHeight = 0; // at the top left of the output: a card is smaller than the window
+    RenderedPadding padding = {};
+    int nDetectedDocType = 0;
+    bool nHaveCutCorners = false;
+};
+
+// Keeps the following rows for the side's next page, renders into the output, which has OutWidth x OutHeight pixels and
+// lies apart from the source, and forgets the page. With IsNoOutput there need be no output.
+CDCImage QMReadCDCImage_2D(CDCStateBank &bank, const SourceRows &page, const SourceRows &following, const Page &output);
+
+// Forgets the page and the rows kept for the next, and passes the source on as it is, in the layout of the output.
+int cdcResetCDCPage_2D(CDCStateBank &bank, const SourceRows &page, const Page &output);
+
+// ---- From the engine's image to the caller's
+
+// On a gray page its level, three times.
+CDCColor ColorOnPage(CDCColor color, Format format);
+
+// Centred across and at the top, padded or cut. The two pages do not overlap.
+void LayIntoFixedSize(const ConstPage &page, const Page &output, const RenderedPadding &padding);
+
+// What is left at the top left of a page becomes a packed one.
+Page CloseUpRows(const Page &page, int nWidth, int nHeight);

@@ -1,0 +1,181 @@
+// The window that is cut from a page. It lies in the straightened frame: the source turned about its origin.
+#include "base/EngineLog.h"
+#include "crop/borders/Slant.h"
+#include "crop/output/Output.h"
+
+namespace
+{
+
+constexpr double LEAST_UPRIGHT_SKEW = 0.04; // degrees: less is no skew to a page that is not straightened
+
+struct Box {
+    int nLeft, nTop, nRight, nBottom; // the last two lie outside
+
+    int Width() const { return nRight - nLeft; }
+    int Height() const { return nBottom - nTop; }
+    Box Widened(int dx, int dy) const { return {nLeft - dx, nTop - dy, nRight + dx, nBottom + dy}; }
+};
+
+bool IsOnItsSide(const CDCOut &out)
+{
+    return out.nOutRotation % 180 != 0;
+}
+
+bool CanBeDocument(const CDCStateBank &bank, const Box &box)
+{
+    const int nWidth = IsOnItsSide(bank.out) ? box.Height() : box.Width();
+    const int nHeight = IsOnItsSide(bank.out) ? box.Width() : box.Height();
+    return nWidth >= tr(CDC_LEAST_SIDE * float(bank.in.XResolution)) &&
+           nHeight >= tr(CDC_LEAST_SIDE * float(bank.in.YResolution)) && std::max(nWidth, nHeight) <= CDC_LARGEST_SIDE;
+}
+
+Box StraightenedDocument(const PerBorder<CDCPoint> &points, const Slant &slant)
+{
+    const auto Column = [&](CDCPoint point) { return tr(point.x * slant.dCos + point.y * slant.dSin); };
+    const auto Row = [&](CDCPoint point) { return tr(point.y * slant.dCos - point.x * slant.dSin); };
+    return {Column(points[CDC_LEFT]), Row(points[CDC_TOP]), Column(points[CDC_RIGHT]), Row(points[CDC_BOTTOM])};
+}
+
+CDCPoint InSource(int x, int y, const Slant &slant)
+{
+    return {tr(x * slant.dCos - y * slant.dSin), tr(x * slant.dSin + y * slant.dCos)};
+}
+
+// For the analysis of the next page, which wipes this sheet's bottom edge from its map.
+void NoteBottomEdge(CDCStateBank &bank, const Box &document, const Slant &slant, int nHeight)
+{
+    const CDCPoint corner = InSource(document.nRight, document.nBottom, slant);
+    const int nOffset = tr(bank.in.YResolution * bank.info.dBottomGap) - nHeight;
+    bank.Results().nLastImageBottomLeftPos = nOffset + rd(corner.y - std::tan(-slant.dAngle * CDC_RADIANS) * corner.x);
+    bank.Results().nLastImageBottomPos =
+        nOffset + (slant.dAngle > 0 ? rd(corner.y - document.Width() * slant.dSin) : corner.y);
+}
+
+Box WithRoomForSmallDocument(const CDCStateBank &bank, const Box &document, const Slant &slant)
+{
+    const CDCIn &in = bank.in;
+    const bool bWide =
+        IsOnItsSide(bank.out) ? document.Width() >= document.Height() : document.Width() > document.Height();
+    const double dLength =
+        bWide ? double(document.Width()) / in.XResolution : double(document.Height()) / in.YResolution;
+    if (dLength >= bank.info.dExtraCropCompensationDocMax)
+        return document;
+    const double dRoom = bank.info.dExtraCropCompensation;
+    return document.Widened(rd(in.XResolution * dRoom / slant.dCos), rd(in.YResolution * dRoom / slant.dCos));
+}
+
+Box RoundTurnedScan(int nWidth, int nHeight, const Slant &slant)
+{
+    const double dSin = slant.dSin, dCos = slant.dCos;
+    if (slant.dAngle >= 0)
+        return {tr(nHeight * dSin), 0, tr(nWidth * dCos), tr(nHeight * dCos - nWidth * dSin)};
+    return {0, tr(-nWidth * dSin), tr(nHeight * dSin + nWidth * dCos), tr(nHeight * dCos)};
+}
+
+Box RoundSkewedDocument(const CDCStateBank &bank, const Box &document, const Slant &slant, const Box &scan)
+{
+    const CDCPoint topLeft = InSource(document.nLeft, document.nTop, slant);
+    const CDCPoint topRight = InSource(document.nRight, document.nTop, slant);
+    const CDCPoint bottomLeft = InSource(document.nLeft, document.nBottom, slant);
+    const CDCPoint bottomRight = InSource(document.nRight, document.nBottom, slant);
+    const Box box = slant.dAngle > 0 ? Box{topLeft.x, topRight.y, bottomRight.x, bottomLeft.y}
+                                     : Box{bottomLeft.x, topLeft.y, topRight.x, bottomRight.y};
+    if (!bank.info.nDoCropWithinImage)
+        return box;
+    return {std::max(box.nLeft, 0), std::max(box.nTop, bank.in.nIsNewDoc ? 0 : scan.nTop),
+            std::min(box.nRight, scan.nRight), std::min(box.nBottom, scan.nBottom)};
+}
+
+struct Cut {
+    Box window;
+    double dAngle = 0; // by which it is turned
+};
+
+Cut CutByMode(CDCStateBank &bank, const Box &document, const Slant &slant, const Box &scan)
+{
+    const CDCInfo &info = bank.info;
+    if (info.DoCrop && info.DoDeskew)
+        return {WithRoomForSmallDocument(bank, document, slant), slant.dAngle};
+    if (!info.DoCrop && !info.DoDeskew)
+        return {scan};
+    const Cut cut = info.DoDeskew ? Cut{RoundTurnedScan(scan.nRight, scan.nBottom, slant), slant.dAngle}
+                                  : Cut{RoundSkewedDocument(bank, document, slant, scan)};
+    bank.Results().nErrorFlag = !CanBeDocument(bank, cut.window);
+    return bank.Results().nErrorFlag ? Cut{scan} : cut;
+}
+
+void StoreCut(CDCStateBank &bank, const Cut &cut)
+{
+    const double dMargin = std::max(bank.Results().dExtraMargin, 0.0);
+    const Box window = cut.window.Widened(rd(bank.in.XResolution * dMargin), rd(bank.in.YResolution * dMargin));
+    CDCOut &out = bank.out;
+    out.dOutSkewAngle[bank.in.IsRearSide] = cut.dAngle;
+    out.CropPosX_Beg = window.nLeft;
+    out.CropPosX_End = window.nRight;
+    out.CropPosY_Beg = window.nTop;
+    out.CropPosY_End = window.nBottom;
+    out.OutWidth = IsOnItsSide(out) ? window.Height() : window.Width();
+    out.OutHeight = IsOnItsSide(out) ? window.Width() : window.Height();
+    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcGetOutputImageSize", "Out", LOGGED_FIELD(out, CropPosY_Beg),
+                  LOGGED_FIELD(out, CropPosY_End), LOGGED_FIELD(out, CropPosX_Beg), LOGGED_FIELD(out, CropPosX_End),
+                  LOGGED_FIELD(out, OutWidth), LOGGED_FIELD(out, OutHeight));
+}
+
+} // namespace
+
+int NearestRightAngle(int nAngle)
+{
+    return (nAngle % 360 + 360 + 45) / 90 % 4 * 90;
+}
+
+int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight)
+{
+    CDCScope scope(LOG_HERE);
+    CDCSideResults &results = bank.Results();
+    bank.out.nOutRotation = NearestRightAngle(nRotateAngle);
+    if (!bank.info.DoDeskew && std::abs(results.dSkewAngle) < LEAST_UPRIGHT_SKEW)
+        results.dSkewAngle = 0;
+    const Slant slant(results.dSkewAngle);
+    const Box scan = {0, -std::max(bank.in.nTopNextLines, 0), nWidth, nHeight};
+    const Box document = StraightenedDocument(bank.info.nBorderPos, slant);
+
+    if (results.nErrorFlag || !CanBeDocument(bank, document)) {
+        results = {.dExtraMargin = results.dExtraMargin, .nErrorFlag = true};
+        bank.info.dBottomGap = 0;
+        bank.doc = {scan.Width(), scan.Height()};
+        QM_LOG(LOG_API, "Warning!! No edge.\n");
+        StoreCut(bank, {scan});
+        return scope.Out(CDC_NOEDGE);
+    }
+    const CDCPoint origin = TopLeftCorner(bank.info.nBorderPos[CDC_TOP], bank.info.nBorderPos[CDC_LEFT], slant);
+    bank.doc = {document.Width(), document.Height(), slant.dAngle, origin.x, origin.y};
+    NoteBottomEdge(bank, document, slant, nHeight);
+    StoreCut(bank, CutByMode(bank, document, slant, scan));
+    return scope.Out(MSG_SUCCESS);
+}
+
+void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front, int nLastSide)
+{
+    CDCOut &out = bank.out;
+    if (!bank.info.DoCropReferFront)
+        return;
+    if (!bank.in.IsRearSide) {
+        front = {!IsOnItsSide(out), out.OutWidth, out.OutHeight};
+    } else if (nLastSide == CDC_FRONT) {
+        const bool bTurnedAlike = front.nIsUprightFront != IsOnItsSide(out);
+        out.OutWidth = bTurnedAlike ? front.nWidth : front.nHeight;
+        out.OutHeight = bTurnedAlike ? front.nHeight : front.nWidth;
+        out.CropPosX_End = out.CropPosX_Beg + (IsOnItsSide(out) ? out.OutHeight : out.OutWidth);
+        out.CropPosY_End = out.CropPosY_Beg + (IsOnItsSide(out) ? out.OutWidth : out.OutHeight);
+    }
+}
+
+int cdcGetCSOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight, bool nDoCropWithinImage)
+{
+    CDCScope scope(LOG_HERE);
+    const bool bOfPage = std::exchange(bank.info.nDoCropWithinImage, nDoCropWithinImage);
+    const int nMessage = cdcGetOutputImageSize(bank, nRotateAngle, nWidth, nHeight);
+    bank.info.nDoCropWithinImage = bOfPage;
+    ShareOutputSize(bank, bank.out.frontCS, bank.info.nCSTerminateState);
+    return scope.Out(nMessage);
+}

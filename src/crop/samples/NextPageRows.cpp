@@ -1,0 +1,32 @@
+#include "crop/samples/NextPageRows.h"
+
+namespace
+{
+
+int KeepRows(const CDCIn &in, const SourceRows &rows, LastingPage &kept)
+{
+    PageBuffer copy;
+    if (!in.IsPageMode && !rows.IsEmpty()) {
+        copy = MakePageRetry(rows.nWidth, rows.nHeight, rows.format);
+        if (!copy)
+            return cdcNoMemory(LOG_HERE, std::uint64_t(rows.nHeight) * rows.RowBytes());
+        CopyRows(rows, copy);
+    }
+    kept = Keep(std::move(copy));
+    return MSG_SUCCESS;
+}
+
+} // namespace
+
+int cdcSetTopExImageNext(CDCIn &in, const SourceRows &area)
+{
+    CDCScope scope(LOG_HERE);
+    const int nRows = std::min(area.nWidth / 4, area.nHeight);
+    return scope.Out(KeepRows(in, area.Rows(area.nHeight - nRows, nRows), in.side[in.IsRearSide].topExImageNext));
+}
+
+int cdcSetTopImageNext(CDCIn &in, const SourceRows &following)
+{
+    CDCScope scope(LOG_HERE);
+    return scope.Out(KeepRows(in, following, in.side[in.IsRearSide].topImageNext));
+}

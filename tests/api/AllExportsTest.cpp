@@ -1,0 +1,303 @@
+// What holds for every image export, whatever the host does. A new export gets a row in REQUESTS.
+#include "support/Files.h"
+#include "support/Pages.h"
+#include "support/ScarceHeap.h"
+#include "support/ShortBuffer.h"
+#include "support/Team.h"
+
+#include <gtest/gtest.h>
+#include <pthread.h>
+
+namespace
+{
+struct Arguments {
+    const std::uint8_t *pSrc;
+    std::uint8_t **pDes;
+    NIDATA *pNi;
+    std::int32_t *pStatus;
+};
+
+template <auto EXPORT, auto... FOURTH> std::int32_t Usual(const Arguments &a)
+{
+    if constexpr (sizeof...(FOURTH) == 0)
+        return EXPORT(a.pSrc, a.pDes, a.pNi, nullptr, a.pStatus);
+    else
+        return EXPORT(a.pSrc, a.pDes, a.pNi, FOURTH..., a.pStatus);
+}
+
+std::int32_t CropInTwoCalls(const Arguments &a)
+{
+    std::int32_t lLines = 0;
+    const std::int32_t lResult = DeskewCropCont(a.pSrc, a.pDes, a.pNi, nullptr, a.pStatus, &lLines);
+    return lResult < 0 ? lResult : GetDeskewCropContImage(a.pSrc, a.pDes, a.pNi, nullptr, a.pStatus, 0);
+}
+
+std::int32_t CropCard(const Arguments &a)
+{
+    return TaiwanIDCard(a.pSrc, nullptr, a.pDes, nullptr, a.pNi, nullptr, a.pStatus);
+}
+
+std::int32_t Magnify(const Arguments &a)
+{
+    const MagnificationParameters parameters = {MAGNIFICATION_FEEDER, 0, 150, 0};
+    return ImageMagnification(a.pSrc, a.pDes, a.pNi, &parameters, nullptr, a.pStatus);
+}
+
+std::int32_t Proofread(const Arguments &a)
+{
+    const ProofreadParameters parameters = {{}, 1, {}, 150};
+    return ImageMagnificationProofread(a.pSrc, a.pNi, &parameters, nullptr, a.pStatus);
+}
+
+std::int32_t MakeAndFetchStream(const Arguments &a)
+{
+    const std::int32_t lResult = Usual<MultiStream>(a);
+    return lResult < 0 ? lResult : Usual<GetMultipleImage>(a);
+}
+
+std::int32_t DropListedColors(const Arguments &a)
+{
+    CustomColor red = {200, 40, 40, 30, 255, {}};
+    CustomColorStructure colors = {&red, 1};
+    return AdvColorDrop3(a.pSrc, a.pDes, a.pNi, &colors, a.pStatus);
+}
+
+template <int MODE, int FILTER, int DROP> void AskForDropout(NIOUTIMAGE &out)
+{
+    out.OutMode = MODE;
+    out.BW.ColorFilter = out.Gray.ColorFilter = FILTER;
+    out.BW.AdvDrop = out.Gray.AdvDrop = ADVDROP_ON | DROP;
+    out.BW.DropThreshold = out.Gray.DropThreshold = 10;
+}
+
+template <int MODE> void AskFor(NIOUTIMAGE &out)
+{
+    out.OutMode = MODE;
+}
+
+template <int ROTATE, int CLEANUP> void AskForCrop(NIOUTIMAGE &out)
+{
+    out.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
+    out.Rotate = ROTATE;
+    out.EdgeCleanup = CLEANUP;
+}
+
+// What becomes of *pDes: a block that the library makes, a page that the caller supplies, or nothing.
+enum Output { MADE, SUPPLIED, UNUSED };
+
+struct Request {
+    const char *szName;
+    std::int32_t (*pfnCall)(const Arguments &);
+    Format format;
+    Output output;
+    void (*pfnAsk)(NIOUTIMAGE &) = nullptr;
+    bool bTwoCalls = false; // between which another thread may come
+};
+
+constexpr Format BW = Format::BW, GRAY = Format::GRAY, RGB = Format::RGB;
+
+const Request REQUESTS[] = {
+    {"lThreshold", Usual<lThreshold>, GRAY, SUPPLIED, AskFor<BWIMAGE>},
+    {"DeskewCrop", Usual<DeskewCrop>, RGB, MADE, AskForCrop<ROTATE_DESKEW, EDGE_AUTOMODE>},
+    {"DeskewCrop by print", Usual<DeskewCrop>, GRAY, MADE, AskForCrop<ROTATE_DESKEW_BY_PRINT, 0>},
+    {"DeskewCropCont", CropInTwoCalls, GRAY, MADE, AskForCrop<ROTATE_DESKEW, 0>, true},
+    {"TaiwanIDCard", CropCard, RGB, MADE, AskForCrop<ROTATE_DESKEW, EDGE_TAIWANIDCARD>},
+    {"EdgeCleanup", Usual<EdgeCleanup>, RGB, MADE, AskForCrop<ROTATE_NONE, EDGE_AUTOTEARMODE>},
+    {"DetectDogEar", Usual<DetectDogEar>, GRAY, UNUSED, [](NIOUTIMAGE &out) { out.DetectDogEar = 2; }},
+    {"DoFilter", Usual<DoFilter>, RGB, MADE, [](NIOUTIMAGE &out) { out.Filter = FILTER_UNSHARPMASK; }},
+    {"DoDespeckle", Usual<DoDespeckle>, BW, MADE, [](NIOUTIMAGE &out) { out.DespeckleSize = out.DespeckleLimit = 2; }},
+    {"GrayQuality", Usual<GrayQuality>, RGB, SUPPLIED,
+     [](NIOUTIMAGE &out) { out.OutMode = GRAYIMAGE, out.Gray.Mode = GRAYMODE_PHOTO; }},
+    {"AutoContrast", Usual<AutoContrast>, GRAY, SUPPLIED},
+    {"ImageMagnification", Magnify, GRAY, MADE},
+    {"ImageMagnificationProofread", Proofread, GRAY, UNUSED},
+    {"MultiStream", MakeAndFetchStream, RGB, MADE, AskFor<GRAYIMAGE | BWIMAGE>, true},
+    {"BackgroundProcess", Usual<BackgroundProcess>, RGB, MADE,
+     [](NIOUTIMAGE &out) { out.BackgroundSmooth = BGPFILLALL | BGPDOCTYPETEXT; }},
+    {"AdvColorDrop", Usual<AdvColorDrop>, RGB, SUPPLIED, AskForDropout<BWIMAGE, COLORFILTER_RED, 0>},
+    {"AdvColorDrop2", Usual<AdvColorDrop2>, RGB, MADE, AskForDropout<GRAYIMAGE, COLORFILTER_RED, ADVDROP_QUALITY>},
+    {"AdvColorDrop3", DropListedColors, RGB, SUPPLIED, AskForDropout<BWIMAGE, COLORFILTER_CUSTOM, 0>},
+    {"AdvColorKeep", Usual<AdvColorKeep>, RGB, SUPPLIED, AskForDropout<GRAYIMAGE, COLORFILTER_RED, 0>},
+    {"BlankPageDetection", Usual<BlankPageDetection>, RGB, UNUSED},
+    {"AutoOrientation", Usual<AutoOrientation>, GRAY, MADE},
+    {"AutoOrientationOnlyDetectAngle", Usual<AutoOrientationOnlyDetectAngle>, BW, MADE},
+    {"AutoColorDetection", Usual<AutoColorDetection>, RGB, SUPPLIED},
+    {"AutoResolution", Usual<AutoResolution>, RGB, MADE, AskFor<GRAYIMAGE>},
+    {"DocumentType", Usual<DocumentType>, RGB, UNUSED},
+    {"DetectChinaIDCard", Usual<DetectChinaIDCard>, RGB, UNUSED},
+};
+
+// A card with print and a red field, lying askew.
+DrawnPage PageOf(const Request &request)
+{
+    static const DrawnPage scan = ScanOf(
+        DrawnPage(500, 320, RGB, {235, 230, 215}, 150).Print(30, 30, 300, 260).Fill(360, 40, 100, 120, {200, 40, 40}),
+        {.dAngle = 2, .nMargin = 12});
+    DrawnPage page = scan.As(request.format);
+    if (request.pfnCall == Usual<AutoResolution>) // it takes no other
+        page.ni.InImage.XRes = page.ni.InImage.YRes = 300;
+    NIOUTIMAGE &out = page.ni.OutImage;
+    out.OutMode = std::uint16_t(request.format);
+    out.BW.Mode = BWMODE_DYNAMIC;
+    out.Gray.BackgroundLevel = 230;
+    out.Mask = 3;
+    if (request.pfnAsk)
+        request.pfnAsk(out);
+    return page;
+}
+
+// All that a caller sees of a call.
+struct Answer {
+    Outcome outcome;
+    std::uint32_t unWidth = 0, unHeight = 0;
+    std::vector<std::uint8_t> bytes;
+
+    bool operator==(const Answer &) const = default;
+};
+
+std::size_t SizeOfResult(const Request &request, const NIOUTIMAGE &out)
+{
+    if (request.pfnCall == Usual<AutoOrientationOnlyDetectAngle>)
+        return sizeof(std::int32_t);
+    return std::size_t(BytesOfPixels(out.ImageWidth, FormatOfMode(out.OutMode))) * out.ImageHeight;
+}
+
+Answer AnswerTo(const Request &request, const DrawnPage &page)
+{
+    NIDATA ni = page.ni;
+    Answer answer;
+    Result result;
+    if (request.output == SUPPLIED) {
+        answer.bytes.resize(page.pixels.size());
+        result.pDes = answer.bytes.data();
+    }
+    answer.outcome.lResult = request.pfnCall({page.data(), &result.pDes, &ni, &answer.outcome.lStatus});
+    answer.unWidth = ni.OutImage.ImageWidth;
+    answer.unHeight = ni.OutImage.ImageHeight;
+    if (request.output == MADE && !answer.outcome.Failed())
+        answer.bytes.assign(result.pDes, result.pDes + SizeOfResult(request, ni.OutImage));
+    return answer;
+}
+
+class AllExports : public testing::Test
+{
+  protected:
+    void SetUp() override
+    {
+        std::filesystem::current_path(m_folder.Path()); // the proofreading writes its files there
+        InitializeLib(nullptr);
+    }
+    void TearDown() override
+    {
+        TerminateLib();
+        std::filesystem::current_path(m_folderBefore);
+        EXPECT_LE(ScarceHeap::LiveBlocks(), m_nLiveBefore);
+    }
+
+  private:
+    const TestFolder m_folder;
+    const std::filesystem::path m_folderBefore = std::filesystem::current_path();
+    const int m_nLiveBefore = ScarceHeap::LiveBlocks();
+};
+} // namespace
+
+TEST_F(AllExports, RefuseNullWildAndShortArgumentsAndWorkOn)
+{
+    const ShortBuffer shortBuffer, readOnly(true);
+    std::uint8_t *const pReadOnly = readOnly.get() + ShortBuffer::SIZE, *const pWild = pReadOnly + ShortBuffer::SIZE;
+    for (const Request &request : REQUESTS) {
+        SCOPED_TRACE(request.szName);
+        const DrawnPage page = PageOf(request);
+        const Answer sound = AnswerTo(request, page);
+        ASSERT_EQ(sound.outcome.lResult, 0);
+        const auto resultWith = [&](auto spoil) {
+            NIDATA ni = page.ni;
+            std::int32_t lStatus = 0;
+            std::vector<std::uint8_t> supplied(page.pixels.size());
+            Result result;
+            result.pDes = request.output == SUPPLIED ? supplied.data() : nullptr;
+            Arguments arguments = {page.data(), &result.pDes, &ni, &lStatus};
+            spoil(arguments);
+            return request.pfnCall(arguments);
+        };
+        for (std::uint8_t *pBad : {static_cast<std::uint8_t *>(nullptr), pWild}) {
+            EXPECT_LT(resultWith([&](Arguments &a) { a.pSrc = pBad; }), 0);
+            EXPECT_LT(resultWith([&](Arguments &a) { a.pNi = reinterpret_cast<NIDATA *>(pBad); }), 0);
+            // Some can do without these two.
+            resultWith([&](Arguments &a) { a.pDes = reinterpret_cast<std::uint8_t **>(pBad); });
+            resultWith([&](Arguments &a) { a.pStatus = reinterpret_cast<std::int32_t *>(pBad); });
+        }
+        EXPECT_LT(resultWith([&](Arguments &a) { a.pSrc = shortBuffer.get(); }), 0);
+        EXPECT_LT(resultWith([&](Arguments &a) { a.pNi->InImage.Line = UINT32_MAX, a.pSrc = shortBuffer.get(); }), 0);
+        if (request.output != UNUSED && request.pfnCall != Magnify) { // that one always makes a new block
+            for (std::uint8_t *pBad : {pReadOnly - 2, pWild})
+                EXPECT_LT(resultWith([&](Arguments &a) { *a.pDes = pBad; }), 0);
+        }
+        EXPECT_TRUE(AnswerTo(request, page) == sound);
+    }
+}
+
+TEST_F(AllExports, NeverWriteBehindABlockOfOursThatIsTooSmall)
+{
+    for (const Request &request : REQUESTS) {
+        if (request.output == UNUSED || request.pfnCall == Magnify)
+            continue;
+        SCOPED_TRACE(request.szName);
+        DrawnPage page = PageOf(request);
+        Result result;
+        result.pDes = MakeBuffer<std::uint8_t>(16).release();
+        std::int32_t lStatus = 0;
+        ASSERT_EQ(request.pfnCall({page.data(), &result.pDes, &page.ni, &lStatus}), 0);
+        EXPECT_GE(SizeOfBlock(result.pDes, false), SizeOfResult(request, page.ni.OutImage));
+    }
+}
+
+TEST_F(AllExports, FailOrGiveTheSameWhicheverBlockIsRefused)
+{
+    if (const ScarceHeap heap(0); MakeBuffer<int>(1))
+        GTEST_SKIP() << "the program is linked without the wrappers of the heap";
+    for (const Request &request : REQUESTS) {
+        const DrawnPage page = PageOf(request);
+        const Answer sound = AnswerTo(request, page);
+        for (int nBlocks = 0;; ++nBlocks) {
+            const ScarceHeap heap(nBlocks);
+            const Answer answer = AnswerTo(request, page);
+            EXPECT_TRUE(answer == sound || (answer.outcome.Failed() && heap.HasRefused()))
+                << request.szName << " after " << nBlocks << " blocks: " << answer.outcome;
+            if (!heap.HasRefused())
+                break;
+        }
+    }
+}
+
+TEST_F(AllExports, GiveTheSameOnManyThreadsWithSmallStacks)
+{
+    constexpr std::size_t STACK_SIZE = 256 << 10;
+    struct Job {
+        const Request &request;
+        DrawnPage page = PageOf(request);
+        Answer alone = AnswerTo(request, page);
+    };
+    std::vector<Job> jobs;
+    for (const OnTeam team(1); const Request &request : REQUESTS)
+        jobs.push_back({request});
+    const auto work = [](void *pJobs) -> void * {
+        for (int nRound = 0; nRound < 2; ++nRound)
+            for (const Job &job : *static_cast<std::vector<Job> *>(pJobs))
+                if (job.request.bTwoCalls)
+                    AnswerTo(job.request, job.page);
+                else
+                    EXPECT_TRUE(AnswerTo(job.request, job.page) == job.alone) << job.request.szName;
+        return nullptr;
+    };
+    const OnTeam team(3);
+    pthread_attr_t attributes;
+    pthread_attr_init(&attributes);
+    pthread_attr_setstacksize(&attributes, STACK_SIZE);
+    pthread_t aThreads[6];
+    for (pthread_t &thread : aThreads)
+        ASSERT_EQ(pthread_create(&thread, &attributes, work, &jobs), 0);
+    for (const pthread_t thread : aThreads)
+        pthread_join(thread, nullptr);
+    pthread_attr_destroy(&attributes);
+}

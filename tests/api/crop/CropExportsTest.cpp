@@ -1,0 +1,310 @@
+#include "api/crop/CropTestSupport.h"
+#include "base/Threads.h"
+#include "support/DebugLog.h"
+#include "support/Scans.h"
+#include "support/ScarceMemory.h"
+#include "support/ShortBuffer.h"
+
+#include <cmath>
+#include <thread>
+
+namespace
+{
+using DeskewCropTest = CropFixture;
+
+constexpr int WIDTH = 700, HEIGHT = 900;
+
+DrawnPage SkewedScan(Format format = Format::GRAY, const SheetOnBacking &how = {.dAngle = 3})
+{
+    return ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT, format), how));
+}
+
+// Of the window that DeskewCrop cuts out, which only the engine tells.
+CDCPoint TopLeftCornerOn(const DrawnPage &scan)
+{
+    CDCRequest request = CropRequestOf(scan.ni, {}, {.bFirst = true});
+    request.settings.options.IsPageMode = true;
+    ResetCrop();
+    return cdcCropDeskewCont(scan.View(), ResolutionOf(scan.ni), request).found.origin;
+}
+} // namespace
+
+TEST_F(DeskewCropTest, GivesTheSheetBackStraightAndAlone)
+{
+    constexpr struct {
+        const char *szName;
+        SheetOnBacking how;
+        Format format = Format::GRAY;
+    } SCANS[] = {
+        {"straight", {.dAngle = 0}},
+        {"falls to the right", {.dAngle = 3}},
+        {"rises steeply", {.dAngle = -14}},
+        {"gray backing", {.dAngle = -2, .backing = 120}},
+        {"colour", {.dAngle = 5}, Format::RGB},
+        {"four bytes", {.dAngle = -1}, Format::XRGB},
+        {"a backing without noise is no padding", {.dAngle = 0, .nNoise = 0}},
+    };
+    for (const auto &c : SCANS) {
+        SCOPED_TRACE(c.szName);
+        const Cropped cropped = Crop(SkewedScan(c.format, c.how));
+        EXPECT_EQ(cropped.outcome, SUCCESS);
+        EXPECT_NEAR(cropped.found.SkewAngle, c.how.dAngle, 0.2);
+        ExpectSheet(cropped.page, WIDTH, HEIGHT);
+    }
+}
+
+TEST_F(DeskewCropTest, FindsRealSheetsWhereTheyLie)
+{
+    for (const std::string name :
+         {"letter-gray", "title-page-bw", "punched-gray", "red-print-colour", "receipt-gray", "card-colour",
+          "blank-gray", "dog-ear-gray", "torn-gray", "landscape-bw", "form-colour", "receipt-600-bw", "streaks-gray"}) {
+        SCOPED_TRACE(name);
+        DrawnPage scan = ReadScan(name);
+        if (!scan)
+            GTEST_SKIP() << "no scans";
+        scan = ToBeCropped(name.ends_with("bw") ? scan.As(Format::GRAY) : scan);
+        const Cropped cropped = Crop(scan);
+        ASSERT_EQ(cropped.outcome, SUCCESS);
+        EXPECT_NEAR(cropped.found.SkewAngle, TruthOfScan(name, "skew_deg")[0], 0.3 + 1e-6);
+
+        const std::vector<double> corners = TruthOfScan(name, "corners");
+        const double dTolerance = 0.06 * scan.ni.InImage.XRes, dTornOff = name == "torn-gray" ? 10 : 0;
+        const double dTurn = cropped.found.SkewAngle * CDC_RADIANS, dSin = std::sin(dTurn), dCos = std::cos(dTurn);
+        const CDCPoint origin = TopLeftCornerOn(scan);
+        const int nWidth = cropped.page.Width(), nHeight = cropped.page.Height();
+        EXPECT_NEAR(origin.x, corners[0], dTolerance);
+        EXPECT_NEAR(origin.y, corners[1], dTolerance);
+        EXPECT_NEAR(origin.x + nWidth * dCos - nHeight * dSin, corners[4], dTolerance);
+        EXPECT_NEAR(origin.y + nWidth * dSin + nHeight * dCos, corners[5] - dTornOff, dTolerance);
+    }
+}
+
+TEST_F(DeskewCropTest, GivesTheSameBytesHoweverThePageLiesInMemoryAndWhoeverWorks)
+{
+    for (const Format format : {Format::GRAY, Format::RGB}) {
+        DrawnPage scan = SkewedScan(format);
+        scan.ni.OutImage.EdgeCleanup = EDGE_AUTOMODE;
+        const DrawnPage packed = Crop(scan).page;
+        ASSERT_TRUE(packed);
+        EXPECT_TRUE(SamePixels(Crop(scan.Padded(13)).page.View(), packed.View()));
+        EXPECT_TRUE(SamePixels(Crop(scan.AsRegion(7, 3)).page.View(), packed.View()));
+        const int nTeam = TeamSize();
+        SetTeamSize(1);
+        EXPECT_TRUE(SamePixels(Crop(scan).page.View(), packed.View()));
+        SetTeamSize(nTeam);
+
+        std::uint8_t *pInPlace = scan.data();
+        ASSERT_EQ(Call(DeskewCrop, scan.data(), &pInPlace, &scan.ni), SUCCESS);
+        EXPECT_TRUE(SamePixels(PackedView(scan.data(), packed.Width(), packed.Height(), format), packed.View()));
+    }
+}
+
+TEST_F(DeskewCropTest, TurnsClockwiseAsAsked)
+{
+    DrawnPage scan = SkewedScan();
+    const auto turned = [&](int nRotate) {
+        scan.ni.OutImage.Rotate = std::uint8_t(nRotate);
+        return Crop(scan).page;
+    };
+    const DrawnPage upright = turned(ROTATE_DESKEW);
+    const int nWidth = upright.Width(), nHeight = upright.Height();
+    EXPECT_LT(turned(ROTATE_DESKEW_90).At(nHeight - 100, 100).Level(), 20);
+    EXPECT_LT(turned(ROTATE_DESKEW_180).At(nWidth - 100, nHeight - 100).Level(), 20);
+    EXPECT_LT(turned(ROTATE_DESKEW_270).At(100, nWidth - 100).Level(), 20);
+}
+
+TEST_F(DeskewCropTest, TurnsByThePrint)
+{
+    DrawnPage scan = ReadScan("landscape-bw");
+    if (!scan)
+        GTEST_SKIP() << "no scans";
+    scan = ToBeCropped(scan.As(Format::GRAY));
+    scan.ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
+    const Cropped byPrint = Crop(scan);
+    ASSERT_EQ(byPrint.outcome, SUCCESS);
+    scan.ni.OutImage.Rotate = TruthOfScan("landscape-bw", "rotation")[0] == 90 ? ROTATE_DESKEW_270 : ROTATE_DESKEW_90;
+    EXPECT_TRUE(SamePixels(byPrint.page.View(), Crop(scan).page.View()));
+}
+
+TEST_F(DeskewCropTest, CropsWithoutStraighteningAndPassesOnWhatIsNotToBeCropped)
+{
+    DrawnPage scan = SkewedScan();
+    scan.ni.OutImage.Rotate = ROTATE_NONE;
+    const DrawnPage box = Crop(scan).page;
+    EXPECT_NEAR(box.Width(), scan.Width() - 120, 12);
+    EXPECT_NEAR(box.Height(), scan.Height() - 120, 12);
+    scan.ni.OutImage.AutoCrop = AUTOCROP_NO_CARRIER_SHEET;
+    EXPECT_TRUE(SamePixels(Crop(scan).page.View(), scan.View()));
+}
+
+TEST_F(DeskewCropTest, WidensByAPositiveAdjustment)
+{
+    DrawnPage scan = SkewedScan();
+    const DrawnPage plain = Crop(scan).page;
+    scan.ni.OutImage.AdjCrop = {.Left = 20, .Top = -30, .Right = 10, .Bottom = 0};
+    const DrawnPage adjusted = Crop(scan).page;
+    EXPECT_NEAR(adjusted.Width(), plain.Width() + 30, 3);
+    EXPECT_NEAR(adjusted.Height(), plain.Height() - 30, 3);
+    EXPECT_LT(adjusted.At(120, 70).Level(), 20);
+}
+
+TEST_F(DeskewCropTest, LaysTheSheetIntoAFixedSize)
+{
+    DrawnPage scan = SkewedScan(Format::RGB);
+    NIOUTIMAGE &out = scan.ni.OutImage;
+    out.AutoCrop |= AUTOCROP_FIXED_SIZE;
+    out.OutMode = COLORIMAGE_XRGB;
+    out.Color.BackgroundColorR = 200, out.Color.BackgroundColorG = 10, out.Color.BackgroundColorB = 90;
+    WriteResultSize(scan.ni, 900, 1000);
+    const DrawnPage fixed = Crop(scan).page;
+    ASSERT_EQ(fixed.Width(), 900);
+    ASSERT_EQ(fixed.Height(), 1000);
+    EXPECT_LT(fixed.At(200, 100).Level(), 20);
+    EXPECT_EQ(fixed.At(50, 500), Colour(200, 10, 90));
+    EXPECT_EQ(fixed.At(450, 950), Colour(200, 10, 90));
+    WriteResultSize(scan.ni, 0, 1000);
+    ExpectSheet(Crop(scan).page, WIDTH, HEIGHT);
+}
+
+TEST_F(DeskewCropTest, KeepsGrayGrayAndWritesBackAModeOfZero)
+{
+    DrawnPage scan = SkewedScan();
+    const DrawnPage plain = Crop(scan).page;
+    scan.ni.OutImage.OutMode = COLORIMAGE;
+    EXPECT_TRUE(SamePixels(Crop(scan).page.View(), plain.View()));
+    scan.ni.OutImage.OutMode = 0;
+    Result result;
+    ASSERT_EQ(Call(DeskewCrop, scan.data(), &result.pDes, &scan.ni), SUCCESS);
+    EXPECT_EQ(+scan.ni.OutImage.OutMode, GRAYIMAGE);
+}
+
+TEST_F(DeskewCropTest, RefusesAScanModeThatContradictsTheDepthUnlessOutModeNamesALayout)
+{
+    constexpr struct {
+        Format format;
+        std::uint8_t byScanMode, byOutMode;
+        Outcome outcome;
+    } CASES[] = {
+        {Format::GRAY, COLORIMAGE, GRAYIMAGE, {ERR_NOTSUPPORT, SS_BADSCANMODE}},
+        {Format::RGB, GRAYIMAGE, 0, {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED}},
+        {Format::RGB, GRAYIMAGE, COLORIMAGE, SUCCESS},
+    };
+    for (const auto &c : CASES) {
+        DrawnPage scan = ToBeCropped(ScanOf(MarkedSheet(300, 400, c.format)));
+        scan.ni.InImage.ScanMode = c.byScanMode;
+        scan.ni.OutImage.OutMode = c.byOutMode;
+        const Cropped cropped = Crop(scan);
+        EXPECT_EQ(cropped.outcome, c.outcome);
+        EXPECT_EQ(bool(cropped.page), c.outcome == SUCCESS);
+    }
+}
+
+TEST_F(DeskewCropTest, GivesBackWholeWhatShowsNoSheet)
+{
+    for (const auto &[nWidth, nHeight] : {std::pair{1, 1}, {159, 400}, {400, 159}, {400, 400}}) {
+        const DrawnPage scan = ToBeCropped(DrawnPage(nWidth, nHeight, Format::GRAY, 20, 200).AddNoise(4));
+        const Cropped cropped = Crop(scan);
+        EXPECT_EQ(cropped.outcome, SUCCESS);
+        EXPECT_TRUE(SamePixels(cropped.page.View(), scan.View())) << nWidth << " x " << nHeight;
+    }
+}
+
+TEST_F(DeskewCropTest, TakesAFlatbedScanForOneSheet)
+{
+    DrawnPage scan = SkewedScan();
+    scan.ni.InImage.ScanType = FLATBED;
+    ExpectSheet(Crop(scan).page, WIDTH, HEIGHT);
+    EXPECT_EQ(Crop(scan.As(Format::RGBX)).outcome, (Outcome{ERR_BADVALUE, SS_BITSUNSUPPORTED}));
+}
+
+TEST_F(DeskewCropTest, FillsADeadColumnWhereTheFirstPageAsksForIt)
+{
+    DrawnPage scan = SkewedScan();
+    scan.Fill(200, 0, 1, scan.Height(), 128);
+    scan.ni.OutImage.BadPixelRemoval = BADPIXELS_FILL;
+    EXPECT_EQ(Crop(scan).found.BadPixels, 1);
+    UseSettings("FillBadPixels=0\n");
+    EXPECT_EQ(Crop(scan).found.BadPixels, 0);
+}
+
+TEST_F(DeskewCropTest, StaysOpenAfterARefusal)
+{
+    const DrawnPage scan = SkewedScan();
+    const DrawnPage expected = Crop(scan).page;
+    constexpr struct {
+        const char *szName;
+        void (*pfnSpoil)(NIINIMAGE &);
+        Outcome outcome;
+    } REFUSALS[] = {
+        {"black and white", [](NIINIMAGE &in) { in.ScanMode = BWIMAGE; }, {ERR_BADVALUE, SS_BADSCANMODE}},
+        {"scan type", [](NIINIMAGE &in) { in.ScanType = 4; }, {ERR_NOTSUPPORT, SS_ILLEGALDATA}},
+        {"4 bits", [](NIINIMAGE &in) { in.BitsPerPixel = 4; }, {ERR_NOTSUPPORT, SS_BADSCANMODE}},
+        {"no lines", [](NIINIMAGE &in) { in.Line = 0; }, NO_RECORD},
+        {"no pixels", [](NIINIMAGE &in) { in.Pixel = 0; }, {ERR_BADVALUE, SS_ILLEGALDATA}},
+        {"no resolution", [](NIINIMAGE &in) { in.YRes = 0; }, {ERR_BADVALUE, SS_ILLEGALDATA}},
+        {"49 dpi", [](NIINIMAGE &in) { in.XRes = 49; }, {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED}},
+    };
+    for (const auto &c : REFUSALS) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage spoilt = scan;
+        c.pfnSpoil(spoilt.ni.InImage);
+        const Cropped refused = Crop(spoilt);
+        EXPECT_EQ(refused.outcome, c.outcome);
+        EXPECT_FALSE(refused.page);
+        EXPECT_TRUE(SamePixels(Crop(scan).page.View(), expected.View()));
+    }
+    EXPECT_EQ(Crop(ToBeCropped(DrawnPage(65536, 40, Format::GRAY, 20, 50))).outcome,
+              (Outcome{ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED}));
+    NIDATA ni = scan.ni;
+    Result result;
+    EXPECT_EQ(Call(DeskewCrop, nullptr, &result.pDes, &ni), NO_BUFFER);
+    EXPECT_EQ(Call(DeskewCrop, scan.data(), nullptr, &ni), NO_BUFFER);
+    EXPECT_EQ(Call(DeskewCrop, scan.data(), &result.pDes, nullptr), NO_RECORD);
+}
+
+TEST_F(DeskewCropTest, StaysOpenForOtherThreadsAfterAFault)
+{
+    const DrawnPage scan = SkewedScan();
+    const DrawnPage expected = Crop(scan).page;
+    const ShortBuffer tooShort;
+    NIDATA ni = scan.ni;
+    Result result;
+    EXPECT_EQ(Call(DeskewCrop, tooShort.get(), &result.pDes, &ni), FAULTED);
+    std::uint8_t *pShort = tooShort.get();
+    EXPECT_EQ(Call(DeskewCrop, scan.data(), &pShort, &ni), FAULTED); // between the analysis and the read-out
+
+    std::array<DrawnPage, 3> pages;
+    {
+        std::vector<std::jthread> threads;
+        for (DrawnPage &page : pages)
+            threads.emplace_back([&] { page = Crop(scan).page; });
+    }
+    for (const DrawnPage &page : pages)
+        EXPECT_TRUE(SamePixels(page.View(), expected.View()));
+}
+
+TEST_F(DeskewCropTest, ReportsThatThereIsNoMemoryForTheResult)
+{
+    const DrawnPage scan = SkewedScan();
+    {
+        const ScarceMemory none(0);
+        EXPECT_EQ(Crop(scan).outcome, NO_MEMORY);
+    }
+    ExpectSheet(Crop(scan).page, WIDTH, HEIGHT);
+}
+
+TEST_F(DeskewCropTest, LeavesItsTracesWhileDebugging)
+{
+    DrawnPage scan = SkewedScan();
+    scan.ni.InImage.CurPages = 12345;
+    const DebugLog log(DEBUG_IMAGES | DEBUG_MARKED | 5);
+    ASSERT_EQ(Crop(scan).outcome, SUCCESS);
+    for (const char *szName :
+         {"QMCDC_2345_pSrc.tif", "QMCDC_ScaledImage_Lum.tif", "QMCDC_Edge.tif", "QMCDC_2345_pDes.tif"})
+        EXPECT_FALSE(log.Text(szName).empty()) << szName;
+    const std::string text = log.Text();
+    for (const char *szLine :
+         {"Background information: IsRearSide=0, nDoGetBackground=1\n", "cdcCropDeskewCont_2D In: nDoCropping=1\n",
+          "cdcSetScanInfo In: EdgeFillT=0.020000\n", "INT_DeskewCrop Out: msg=0, status=0\n"})
+        EXPECT_NE(text.find(szLine), std::string::npos) << szLine;
+}

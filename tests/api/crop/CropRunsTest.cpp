@@ -1,0 +1,231 @@
+// Runs of several sheets and of two sides.
+#include "api/crop/CropTestSupport.h"
+
+#include <cmath>
+#include <numbers>
+
+namespace
+{
+using CropRun = CropFixture;
+
+constexpr int WIDTH = 800, HEIGHT = 1000, DPI = 200, SCAN_WIDTH = 1040;
+
+// The lines that one side's sensor delivers for several sheets. A page ends a little after the middle of its sheet's
+// bottom edge has passed, as a paper sensor has it.
+struct Stream {
+    DrawnPage lines;
+    std::vector<int> pageEnds = {};
+    int nNextLine = 0;
+};
+
+Stream StreamOf(const std::vector<double> &angles, int nGap)
+{
+    Stream stream{
+        ToBeCropped(DrawnPage(SCAN_WIDTH, 400 + int(angles.size()) * (HEIGHT + nGap), Format::GRAY, 20, DPI))};
+    int nMiddle = 150 + HEIGHT / 2;
+    for (const double dAngle : angles) {
+        const DrawnPage sheet = ScanOf(MarkedSheet(WIDTH, HEIGHT), {.dAngle = dAngle, .nMargin = 2, .nNoise = 0});
+        const ConstPage from = sheet.View();
+        const Page to = stream.lines.View().Region((SCAN_WIDTH - from.nWidth) / 2, nMiddle - from.nHeight / 2, 0, 0);
+        for (int y = 0; y < from.nHeight; ++y)
+            for (int x = 0; x < from.nWidth; ++x)
+                if (from.Row(y)[x] != 20)
+                    to.Row(y)[x] = from.Row(y)[x];
+        stream.pageEnds.push_back(nMiddle + HEIGHT / 2 + 24);
+        nMiddle += HEIGHT + nGap;
+    }
+    stream.lines.AddNoise(4);
+    stream.lines.ni.InImage.BackgroundColor = 20;
+    return stream;
+}
+
+struct Analysed {
+    Outcome outcome;
+    NIDATA ni;
+    DocInfo found = {};
+    std::int32_t lRequested = -1;
+};
+
+Analysed Analyse(const std::uint8_t *pSrc, const NIDATA &ni)
+{
+    Analysed page{{}, ni};
+    std::uint8_t *pUntouched = nullptr;
+    page.outcome.lResult =
+        DeskewCropCont(pSrc, &pUntouched, &page.ni, &page.found, &page.outcome.lStatus, &page.lRequested);
+    return page;
+}
+
+Cropped ReadOut(const std::uint8_t *pSrc, Analysed page, const std::uint8_t *pFollowing = nullptr)
+{
+    Result result;
+    Outcome outcome;
+    outcome.lResult = GetDeskewCropContImage(pSrc, &result.pDes, &page.ni, pFollowing, &outcome.lStatus,
+                                             pFollowing ? page.lRequested : 0);
+    return {outcome, page.found, CopyOfResult(result, page.ni)};
+}
+
+Cropped CropNext(Stream &stream, std::size_t nSheet, int nPage, int *pnRequested = nullptr)
+{
+    const int nEnd = stream.pageEnds[nSheet];
+    NIDATA ni = stream.lines.ni;
+    ni.InImage.Line = std::uint32_t(nEnd - stream.nNextLine);
+    ni.InImage.CurPages = std::uint16_t(nPage);
+    const std::uint8_t *pPage = stream.lines.View().Row(stream.nNextLine);
+    const Analysed analysed = Analyse(pPage, ni);
+    EXPECT_EQ(analysed.outcome, SUCCESS);
+    stream.nNextLine = nEnd + analysed.lRequested;
+    if (pnRequested)
+        *pnRequested = analysed.lRequested;
+    const Cropped cropped = ReadOut(pPage, analysed, stream.lines.View().Row(nEnd));
+    EXPECT_EQ(cropped.page.Width(), int(analysed.ni.OutImage.ImageWidth));
+    EXPECT_EQ(cropped.page.Height(), int(analysed.ni.OutImage.ImageHeight));
+    return cropped;
+}
+
+DrawnPage PageOfRun(double dAngle, int nPage, int nScanType = SIMPLEX, int nWidth = WIDTH)
+{
+    DrawnPage scan = ToBeCropped(ScanOf(MarkedSheet(nWidth, HEIGHT), {.dAngle = dAngle}));
+    scan.ni.InImage.CurPages = std::uint16_t(nPage);
+    scan.ni.InImage.ScanType = std::uint8_t(nScanType);
+    return scan;
+}
+} // namespace
+
+TEST_F(CropRun, GivesEverySheetOfAStream)
+{
+    const std::vector<double> angles = {7, 7.5, 0, -6, 2};
+    Stream stream = StreamOf(angles, 120);
+    for (std::size_t i = 0; i < angles.size(); ++i) {
+        SCOPED_TRACE(i);
+        int nRequested = 0;
+        const Cropped cropped = CropNext(stream, i, int(i) + 1, &nRequested);
+        const double dCornerBelowPage = WIDTH / 2 * std::sin(std::abs(angles[i]) * std::numbers::pi / 180) - 24;
+        EXPECT_GE(nRequested, dCornerBelowPage);
+        EXPECT_LE(nRequested, dCornerBelowPage + 45);
+        EXPECT_NEAR(cropped.found.SkewAngle, angles[i], 0.3);
+        ExpectSheet(cropped.page, WIDTH, HEIGHT);
+    }
+}
+
+TEST_F(CropRun, FindsTheCornerThatCameWithTheSheetBefore)
+{
+    const std::vector<double> angles = {9, 9, 9};
+    Stream stream = StreamOf(angles, 100);
+    for (std::size_t i = 0; i < angles.size(); ++i) {
+        SCOPED_TRACE(i);
+        ExpectSheet(CropNext(stream, i, int(i) + 1).page, WIDTH, HEIGHT);
+    }
+}
+
+TEST_F(CropRun, KeepsTheTwoSidesApart)
+{
+    for (const int nSidesApart : {0, AUTOCROP_SIDES_APART}) {
+        PerSide<Stream> streams = {StreamOf({6, -3, 7}, 120), StreamOf({-6, 3, -7}, 120)};
+        for (Stream &stream : streams) {
+            stream.lines.ni.InImage.ScanType = DUPLEX;
+            stream.lines.ni.OutImage.AutoCrop |= nSidesApart;
+        }
+        for (int i = 0; i < 3; ++i) {
+            SCOPED_TRACE(std::to_string(nSidesApart) + ", sheet " + std::to_string(i));
+            const Cropped front = CropNext(streams[CDC_FRONT], i, 2 * i + 1);
+            const Cropped rear = CropNext(streams[CDC_REAR], i, 2 * i + 2);
+            ExpectSheet(front.page, WIDTH, HEIGHT);
+            ExpectSheet(rear.page, WIDTH, HEIGHT);
+            if (!nSidesApart) {
+                EXPECT_EQ(+rear.found.SkewAngle, -front.found.SkewAngle);
+                EXPECT_EQ(rear.page.Width(), front.page.Width());
+                EXPECT_EQ(rear.page.Height(), front.page.Height());
+            }
+        }
+    }
+}
+
+TEST_F(CropRun, CropsARearThatShowsNothingLikeItsFront)
+{
+    const DrawnPage front = PageOfRun(4, 1, DUPLEX);
+    DrawnPage rear = front;
+    rear.Fill(0, 0, rear.Width(), rear.Height(), 20).AddNoise(4).ni.InImage.CurPages = 2;
+    const DrawnPage croppedFront = Crop(front).page, croppedRear = Crop(rear).page;
+    EXPECT_EQ(croppedRear.Width(), croppedFront.Width());
+    EXPECT_EQ(croppedRear.Height(), croppedFront.Height());
+}
+
+TEST_F(CropRun, CropsARearByItselfWhoseFrontHasFailed)
+{
+    ExpectSheet(Crop(PageOfRun(-3, 2, DUPLEX)).page, WIDTH, HEIGHT);
+    ASSERT_EQ(Crop(PageOfRun(2, 1, DUPLEX, 500)).outcome, SUCCESS);
+    DrawnPage refused = PageOfRun(3, 3, DUPLEX);
+    refused.ni.InImage.XRes = 10;
+    ASSERT_TRUE(Crop(refused).outcome.Failed());
+    ExpectSheet(Crop(PageOfRun(-3, 4, DUPLEX)).page, WIDTH, HEIGHT);
+}
+
+TEST_F(CropRun, BeginsAnewWithAPageOfAnotherKind)
+{
+    const auto crop = [](const DrawnPage &scan) { return ReadOut(scan.data(), Analyse(scan.data(), scan.ni)).page; };
+    DrawnPage finer = PageOfRun(3, 2);
+    finer.ni.InImage.XRes = finer.ni.InImage.YRes = 300;
+    for (const DrawnPage &other : {PageOfRun(3, 2, SIMPLEX, 1100), PageOfRun(3, 2).As(Format::RGB), finer}) {
+        ResetCrop();
+        const DrawnPage alone = crop(other);
+        ASSERT_TRUE(alone);
+        ExpectSheet(crop(PageOfRun(3, 1)), WIDTH, HEIGHT);
+        EXPECT_TRUE(SamePixels(crop(other).View(), alone.View()));
+    }
+}
+
+TEST_F(CropRun, MeasuresTheBackingOnceUnlessThePageNumberFallsBack)
+{
+    const auto backingAfter = [](int nLevel, int nPage, int nHeight = 0) {
+        DrawnPage scan = ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.backing = nLevel}));
+        scan.ni.InImage.CurPages = std::uint16_t(nPage);
+        scan.ni.InImage.Line = nHeight ? nHeight : scan.Height();
+        EXPECT_EQ(Crop(scan).outcome, SUCCESS);
+        return cdcEngine().Bank().Backing().backgroundVal;
+    };
+    EXPECT_NEAR(backingAfter(20, 5), 20, 1);
+    EXPECT_NEAR(backingAfter(40, 6), 20, 1);
+    EXPECT_NEAR(backingAfter(40, 6), 40, 1);
+    backingAfter(60, 1, 100); // too small to tell
+    EXPECT_NEAR(backingAfter(30, 2), 30, 1);
+    UseSettings("CDCResetSettings=1\n");
+    EXPECT_NEAR(backingAfter(20, 1), 20, 1);
+    EXPECT_NEAR(backingAfter(40, 2), 40, 1);
+}
+
+TEST_F(CropRun, HandsOutOnlyThePageThatWaits)
+{
+    constexpr Outcome NONE_WAITS = {ERR_BADVALUE, SS_ILLEGALDATA};
+    const DrawnPage front = PageOfRun(3, 1, DUPLEX), rear = PageOfRun(-3, 2, DUPLEX);
+    Analysed analysed = Analyse(front.data(), front.ni);
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, SUCCESS);
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, NONE_WAITS);
+
+    Analyse(front.data(), front.ni);
+    Analyse(rear.data(), rear.ni);
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, (Outcome{ERR_FAILURE, SS_ILLEGALDATA}));
+
+    Analyse(front.data(), front.ni);
+    std::int32_t lLines = 0;
+    EXPECT_EQ(DeskewCropCont(nullptr, nullptr, &analysed.ni, nullptr, nullptr, &lLines), 0);
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, NONE_WAITS);
+
+    Analyse(front.data(), front.ni);
+    analysed.ni.InImage.Pixel -= 100;
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, NONE_WAITS);
+}
+
+TEST_F(CropRun, EndsWithEveryRefusal)
+{
+    const DrawnPage scan = PageOfRun(3, 1);
+    const Analysed analysed = Analyse(scan.data(), scan.ni);
+    EXPECT_EQ(Analyse(nullptr, scan.ni).outcome, NO_BUFFER);
+    EXPECT_TRUE(ReadOut(scan.data(), analysed).outcome.Failed());
+
+    NIDATA ni = scan.ni;
+    std::int32_t lLines = 0;
+    EXPECT_EQ(DeskewCropCont(scan.data(), nullptr, &ni, nullptr, nullptr, nullptr), ERR_BADVALUE);
+    EXPECT_EQ(DeskewCropCont(scan.data(), nullptr, &ni, nullptr, nullptr, &lLines), 0);
+    EXPECT_EQ(DeskewCropCont(scan.data(), nullptr, nullptr, nullptr, nullptr, &lLines), ERR_BADVALUE);
+    EXPECT_TRUE(ReadOut(scan.data(), analysed).outcome.Failed());
+}

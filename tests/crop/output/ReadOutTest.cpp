@@ -1,0 +1,161 @@
+#include "crop/Crop.h"
+#include "support/Pages.h"
+#include "support/ScarceMemory.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+
+constexpr Resolution RESOLUTION = {100, 100};
+constexpr Outcome BAD_DATA = {ERR_BADVALUE, SS_ILLEGALDATA};
+constexpr Colour PAPER = 230, PADDING = {0, 0, 255};
+
+class CropReadOut : public testing::Test
+{
+  protected:
+    CropReadOut()
+    {
+        cdcResetCDC();
+        request.settings.nIsFirstDoc = true;
+        request.settings.options.DoCrop = request.settings.options.DoDeskew =
+            request.settings.options.DoUseBackgroundLum = true;
+        request.settings.padding = {1, {0, 0, 255}};
+    }
+    ~CropReadOut() override { cdcResetCDC(); }
+
+    CDCContResult Analyse(const ConstPage &page)
+    {
+        const CDCAnswer answer = cdcCropDeskewCont(page, RESOLUTION, request);
+        EXPECT_EQ(answer.outcome, SUCCESS);
+        read.IsRearSide = request.side.nIsRearSide;
+        read.page = page;
+        return answer.found;
+    }
+    DrawnPage Read()
+    {
+        Result result;
+        const CDCReadResult got = cdcReadImage(read, &result.pDes);
+        EXPECT_EQ(got.outcome, SUCCESS);
+        return DrawnPage(PackedView(result.pDes, got.nWidth, got.nHeight, read.format));
+    }
+    DrawnPage Crop()
+    {
+        Analyse(scan.View());
+        return Read();
+    }
+    Outcome Refusal()
+    {
+        Result result;
+        const Outcome outcome = cdcReadImage(read, &result.pDes).outcome;
+        EXPECT_EQ(result.pDes, nullptr);
+        return outcome;
+    }
+
+    DrawnPage scan = ScanOf(DrawnPage(400, 300, Format::RGB, PAPER, 100).Print(40, 40, 320, 150), {.dAngle = 8});
+    CDCRequest request;
+    CDCReadRequest read = {.resolution = RESOLUTION, .format = Format::RGB};
+};
+
+TEST_F(CropReadOut, AFixedSizeIsPaddedOrCutRoundTheMiddleAndAtTheBottom)
+{
+    const DrawnPage plain = Crop();
+    const int nWidth = plain.Width(), nHeight = plain.Height();
+    read.nDoFixedSizeCrop = true;
+    read.nFixedWidth = nWidth + 21;
+    read.nFixedHeight = nHeight + 5;
+    DrawnPage expected(nWidth + 21, nHeight + 5, Format::RGB, PADDING);
+    CopyPixels(plain.View(), expected.View().Region(10, 0, nWidth, nHeight));
+    EXPECT_EQ(Crop().pixels, expected.pixels);
+
+    read.nFixedWidth = nWidth - 21;
+    read.nFixedHeight = 100;
+    EXPECT_TRUE(SamePixels(Crop().View(), plain.View().Region(10, 0, nWidth - 21, 100)));
+}
+
+TEST_F(CropReadOut, GivesTheSameInPlaceAndFromAPaddedSource)
+{
+    const DrawnPage plain = Crop();
+    scan = scan.Padded(5);
+    Analyse(scan.View());
+    std::uint8_t *pDes = scan.data();
+    const CDCReadResult got = cdcReadImage(read, &pDes);
+    EXPECT_EQ(pDes, scan.data());
+    EXPECT_TRUE(SamePixels(PackedView(pDes, got.nWidth, got.nHeight, Format::RGB), plain.View()));
+}
+
+TEST_F(CropReadOut, TheMarginForACardGoesAgainWhereThereIsNone)
+{
+    scan = ScanOf(DrawnPage(300, 300, Format::RGB, PAPER, 100).Print(40, 40, 220, 150), {.dAngle = 3});
+    const DrawnPage plain = Crop();
+    request.settings.nDocTypeCode = 3;
+    EXPECT_EQ(Analyse(scan.View()).nOutWidth, plain.Width() + 20);
+    EXPECT_TRUE(SamePixels(Read().View(), plain.View()));
+}
+
+TEST_F(CropReadOut, TheLowestCornerComesFromTheFollowingRowsAlsoWithTheBackingSwitched)
+{
+    for (const bool bSwitch : {false, true}) {
+        request.settings.options.DoSwitchBackground = bSwitch;
+        const int nRows = scan.Height() - 80;
+        const int nAskedFor = Analyse(scan.View().Region(0, 0, scan.Width(), nRows)).nRequestLines;
+        ASSERT_GT(nAskedFor, 15);
+        read.following = scan.View().Region(0, nRows, scan.Width(), nAskedFor);
+        const DrawnPage page = Read();
+        EXPECT_NEAR(page.At(page.Width() - 6, page.Height() - 6).Level(), PAPER.Level(), 6) << bSwitch;
+    }
+}
+
+TEST_F(CropReadOut, APageIsReadOnceAndByItsOwnSideAndSize)
+{
+    EXPECT_EQ(Refusal(), NO_RECORD);
+    Crop();
+    EXPECT_EQ(Refusal(), BAD_DATA);
+    Analyse(scan.View());
+    read.IsRearSide = true;
+    EXPECT_EQ(Refusal(), (Outcome{ERR_FAILURE, SS_ILLEGALDATA}));
+    Analyse(scan.View().Region(0, 0, scan.Width() - 10, scan.Height()));
+    read.page = scan.View();
+    EXPECT_EQ(Refusal(), BAD_DATA);
+}
+
+TEST_F(CropReadOut, ColourDoesNotComeOutGrayNorGrayInColour)
+{
+    Analyse(scan.View());
+    read.format = Format::GRAY;
+    EXPECT_EQ(Refusal(), (Outcome{ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED}));
+    scan = scan.As(Format::GRAY);
+    Analyse(scan.View());
+    read.format = Format::RGB;
+    EXPECT_EQ(Refusal(), (Outcome{ERR_NOTSUPPORT, SS_BADSCANMODE}));
+    read.format = Format::GRAY;
+    EXPECT_NEAR(Read().Width(), 400, 6) << "the page still waits";
+}
+
+TEST_F(CropReadOut, WithoutMemoryForTheOutputThePageStillWaits)
+{
+    Analyse(scan.View());
+    {
+        const ScarceMemory memory(0);
+        EXPECT_EQ(Refusal(), NO_MEMORY);
+    }
+    EXPECT_NEAR(Read().Width(), 400, 6);
+}
+
+TEST_F(CropReadOut, APageCanBeEndedWithoutRendering)
+{
+    request.settings.options.IsNoOutput = true;
+    const int nWidth = Analyse(scan.View()).nOutWidth;
+    CDCStateBank &bank = cdcEngine().Bank();
+    const CDCImage image = QMReadCDCImage_2D(bank, MakeRowTable(scan.View()), {}, {});
+    EXPECT_EQ(image.nMessage, MSG_SUCCESS);
+    EXPECT_EQ(image.nWidth, nWidth);
+
+    Analyse(scan.View());
+    DrawnPage passed(scan.Width(), scan.Height(), Format::BGR);
+    EXPECT_EQ(cdcResetCDCPage_2D(bank, MakeRowTable(scan.View()), passed.View()), MSG_SUCCESS);
+    EXPECT_EQ(passed.As(Format::RGB).pixels, scan.pixels);
+    EXPECT_EQ(bank.out.OutWidth, 0);
+}
+
+} // namespace
