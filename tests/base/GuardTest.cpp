@@ -264,7 +264,9 @@ TEST(Guard, LeavesNoHandlerInAForkedChild)
 TEST(Guard, LetsAThreadBeCancelledOnlyAfterItsCall)
 {
     bool bFinished = false;
-    const auto work = [](void *pbFinished) -> void * {
+    // The address sanitizer would leave its marks on the stack of a cancelled thread, and stumble over them.
+    const auto work = [](void *pbFinished) __attribute__((no_sanitize("address")))->void *
+    {
         Guarded([&] {
             pthread_cancel(pthread_self());
             pthread_testcancel();
