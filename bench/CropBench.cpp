@@ -1,9 +1,8 @@
-// A skewed A4 sheet at 300 dpi on a black backing through the whole crop, beside a memcpy of the scan in gray.
-#include "base/Threads.h"
+// A skewed A4 sheet at 300 dpi on a black backing through the whole crop.
 #include "support/Pages.h"
+#include "support/Team.h"
 
 #include <benchmark/benchmark.h>
-#include <cstring>
 
 namespace
 {
@@ -20,30 +19,17 @@ const DrawnPage &SkewedA4(bool bColor)
     return bColor ? color : gray;
 }
 
-void BM_CopyOfScan(benchmark::State &state)
-{
-    const DrawnPage &scan = SkewedA4(false);
-    std::vector<std::uint8_t> copy(scan.pixels.size());
-    for (auto _ : state) {
-        std::memcpy(copy.data(), scan.data(), copy.size());
-        benchmark::ClobberMemory();
-    }
-}
-
 template <class Body> void TimeCrop(benchmark::State &state, Body crop)
 {
     const DrawnPage &scan = SkewedA4(state.range(0));
     const StartedLibrary library;
-    const int nTeam = TeamSize();
-    if (state.range(1) == 1)
-        SetTeamSize(1);
+    const OnTeam team(int(state.range(1)));
     for (auto _ : state) {
         NIDATA ni = scan.ni;
         Result result;
         if (crop(scan.data(), &result.pDes, ni) != 0)
             state.SkipWithError("no page");
     }
-    SetTeamSize(nTeam);
 }
 
 void BM_DeskewCrop(benchmark::State &state)
@@ -79,7 +65,6 @@ void Pages(benchmark::internal::Benchmark *pBench) // team 0: the library's own
 }
 } // namespace
 
-BENCHMARK(BM_CopyOfScan)->Unit(benchmark::kMicrosecond);
 BENCHMARK(BM_DeskewCrop)->Apply(Pages);
 BENCHMARK(BM_DeskewCropAndErode)->Apply(Pages);
 BENCHMARK(BM_DeskewCropCont)->Apply(Pages);

@@ -1,7 +1,7 @@
 // The read-out of an A4 sheet at 300 dpi that lies 2.3 degrees askew on a black backing.
-#include "base/Threads.h"
 #include "crop/Crop.h"
 #include "support/Pages.h"
+#include "support/Team.h"
 
 #include <benchmark/benchmark.h>
 
@@ -12,9 +12,7 @@ enum Variant { PLAIN, TURNED, BACKING_SWITCHED, PADDED_WITH_PAPER };
 void BM_CropReadOut(benchmark::State &state)
 {
     const StartedLibrary library;
-    const int nTeam = TeamSize();
-    if (state.range(0) == 1)
-        SetTeamSize(1);
+    const OnTeam team(int(state.range(0)));
     const Format format = state.range(1) ? Format::RGB : Format::GRAY;
     const DrawnPage scan = ScanOf(DrawnPage(2480, 3508, format, 235).Print(200, 200, 2000, 3000), {.dAngle = 2.3});
     CDCRequest request;
@@ -33,7 +31,6 @@ void BM_CropReadOut(benchmark::State &state)
                 .outcome.Failed())
             state.SkipWithError("no result");
     }
-    SetTeamSize(nTeam);
 }
 BENCHMARK(BM_CropReadOut)
     ->ArgNames({"alone", "colour", "variant"})
