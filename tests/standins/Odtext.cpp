@@ -4,7 +4,8 @@
 #include <cstdint>
 
 extern "C" {
-int OrientationAngle(const std::uint8_t *pPixels, int nBits, int nWidth, int nHeight)
+__attribute__((no_sanitize("undefined"))) int OrientationAngle(const std::uint8_t *pPixels, int nBits, int nWidth,
+                                                               int nHeight)
 {
     const auto cAnswer = std::int8_t(pPixels[std::size_t(nBits * nWidth + 7) / 8 * nHeight - 1]);
     const int *volatile pNowhere = nullptr;
