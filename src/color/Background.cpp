@@ -9,6 +9,7 @@
 #include "color/detection/PrintMask.h"
 #include "image/DebugImage.h"
 #include "image/Destination.h"
+#include "image/PageLog.h"
 
 #include <algorithm>
 
@@ -172,7 +173,7 @@ void LogSettings(const BGPSettings &settings, const LogPlace &entry)
 Outcome bgpBackgroundProcess(const ConstPage &src, std::uint8_t **pDes, Resolution resolution,
                              const BGPSettings &settings)
 {
-    LogEntryPage(src, resolution, LOG_HERE);
+    LogEntryPage(LOG_STEP, src, resolution, LOG_HERE);
     LogSettings(settings, LOG_HERE);
     return LogEntryOutcome(CleanIntoDestination(src, pDes, resolution, settings, LOG_HERE), LOG_HERE);
 }

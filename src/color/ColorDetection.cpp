@@ -7,6 +7,7 @@
 #include "color/detection/Masks.h"
 #include "color/detection/PrintMask.h"
 #include "image/DebugImage.h"
+#include "image/PageLog.h"
 
 #include <algorithm>
 #include <cstring>
@@ -186,7 +187,7 @@ int QMBGPColorDetection(const ConstPage &page, Resolution resolution, const Colo
 
 Outcome bgpColorDetection(const ConstPage &page, Resolution resolution, const ColorSearch &search, BGPColors &colors)
 {
-    LogEntryPage(page, resolution, LOG_HERE);
+    LogEntryPage(LOG_STEP, page, resolution, LOG_HERE);
     LogSearch(search, LOG_HERE);
     colors = {};
     Outcome outcome = CheckEntryPage(page, LOG_HERE);

@@ -4,23 +4,10 @@
 #include "analysis/kind/TypeSteps.h"
 #include "base/EngineLog.h"
 #include "base/Settings.h"
+#include "image/PageLog.h"
 
 namespace
 {
-void LogArguments(const ConstPage &page, Resolution resolution, const LogPlace &entry)
-{
-    QM_LOG_FROM(LOG_STEP, entry, "In\n");
-    QM_LOG_FROM(LOG_ENGINE, entry, "In: pSrc=%p\n", static_cast<const void *>(page.pPixels));
-    LogValues(LOG_ENGINE, entry, "In",
-              {{"lBitsPerPixel", page.Bits()},
-               {"lChannelSeq", LayoutOf(page.format).nSequence},
-               {"lWidth", page.nWidth},
-               {"lHeight", page.nHeight},
-               {"lBytesPerLine", page.nBytesPerLine},
-               {"lXResolution", resolution.nX},
-               {"lYResolution", resolution.nY}});
-}
-
 int KnownOrDefault(int nDpi, const LogPlace &entry)
 {
     if (nDpi >= 1)
@@ -33,7 +20,7 @@ int KnownOrDefault(int nDpi, const LogPlace &entry)
 template <class Method>
 TypeVerdict Detect(const ConstPage &page, Resolution resolution, const LogPlace &entry, Method method)
 {
-    LogArguments(page, resolution, entry);
+    LogEntryPage(LOG_ENGINE, page, resolution, entry);
     TypeVerdict verdict{QMDTType_None, {ERR_NOTSUPPORT, SS_BADSCANMODE}};
     if (page.Bits() >= 8)
         verdict = method(Resolution{KnownOrDefault(resolution.nX, entry), KnownOrDefault(resolution.nY, entry)});

@@ -78,20 +78,6 @@ Resolution KnownOr200Dpi(Resolution resolution)
     return {resolution.nX > 0 ? resolution.nX : 200, resolution.nY > 0 ? resolution.nY : 200};
 }
 
-void LogEntryPage(const ConstPage &page, Resolution resolution, const LogPlace &caller)
-{
-    QM_LOG_FROM(LOG_STEP, caller, "In\n");
-    QM_LOG_FROM(LOG_STEP, caller, "In: pSrc=%p\n", static_cast<const void *>(page.pPixels));
-    LogValues(LOG_STEP, caller, "In",
-              {{"lBitsPerPixel", page.Bits()},
-               {"lChannelSeq", LayoutOf(page.format).nSequence},
-               {"lWidth", page.nWidth},
-               {"lHeight", page.nHeight},
-               {"lBytesPerLine", page.nBytesPerLine},
-               {"lXResolution", resolution.nX},
-               {"lYResolution", resolution.nY}});
-}
-
 void LogNextStep(const LogPlace &engine, const char *szStep)
 {
     QM_LOG_FROM(LOG_BGP_STEP, engine, "%s\n", szStep);

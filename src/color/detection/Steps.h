@@ -30,7 +30,6 @@ Outcome OutcomeOfAnalysis(int nMessage, const LogPlace &caller);
 
 // ---- The log ----
 
-void LogEntryPage(const ConstPage &page, Resolution resolution, const LogPlace &caller);
 void LogNextStep(const LogPlace &engine, const char *szStep);
 void LogNoMemory(const LogPlace &caller, std::uint64_t unBytes);
 
