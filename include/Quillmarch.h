@@ -327,6 +327,14 @@ QM_API int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDAT
 QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t **pDes1, uint8_t **pDes2, NIDATA *pNi,
                             void *pReserved, int32_t *pStatus);
 
+/* ---- Two sides in one image ---- */
+
+/* ---- Angle and size without an image ---- */
+
+/* ---- Another backing ---- */
+
+/* ---- Fan-fold paper ---- */
+
 /* ---- Edges and corners of a cropped page ---- */
 
 /* OutImage.EdgeCleanup, bits. The fill colour is the background colour in OutImage.BW, Gray or Color, by the source. */
@@ -586,6 +594,20 @@ QM_API int32_t DocumentType(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi,
  * more. The status is not written. */
 QM_API int32_t DetectChinaIDCard(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,
                                  int32_t *pStatus);
+
+/* ---- JPEG ---- */
+
+/* ---- Cropping JPEG pages ---- */
+
+/* ---- Form lines ---- */
+
+/* ---- Page repair ---- */
+
+/* ---- Patch codes and barcodes ---- */
+
+/* ---- Marked forms ---- */
+
+/* ---- Machine-readable zones ---- */
 
 /* ---- Support ---- */
 

@@ -86,7 +86,7 @@ Outcome CleanBackground(ExportFrame &frame, std::uint8_t **pDes)
     const BGPSettings settings = SettingsOf(ni);
     WriteResultSize(ni, int(ni.InImage.Pixel), int(ni.InImage.Line));
     if (!HasKnownPixels(ni))
-        return {ERR_NOTSUPPORT, SS_BADSCANMODE};
+        return UNSUPPORTED_SCAN_MODE;
     const ConstPage src = frame.Source();
     const Outcome outcome = frame.Guard("BackgroundProcess:bgpBackgroundProcess",
                                         [&] { return bgpBackgroundProcess(src, pDes, ResolutionOf(ni), settings); });
@@ -114,7 +114,7 @@ int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
         }
         if (ScanModeOf(ni) < GRAYIMAGE) {
             QM_LOG_FROM(LOG_API, call.place, "Error!!Bad value: pNi->InImage.ScanMode=0x%d\n", ni.InImage.ScanMode);
-            return {ERR_BADVALUE, SS_BADSCANMODE};
+            return BAD_SCAN_MODE;
         }
         return CleanBackground(frame, pDes);
     });

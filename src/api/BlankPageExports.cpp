@@ -60,7 +60,7 @@ int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *,
     const bool bEarlierMethod = DeviceGroupFlag;
     const ExportRules rules{.bSourceFirst = !bEarlierMethod,
                             .szSourceDump = "Blank_in.tif",
-                            .noRecord = bEarlierMethod ? NO_RECORD : Outcome{ERR_BADVALUE, SS_ILLEGALDATA},
+                            .noRecord = bEarlierMethod ? NO_RECORD : BAD_DATA,
                             .fault = {ERR_ENGINE, 0},
                             .pfnAfterFault = [] { LOG_BLANK("out(Crash)\n"); }};
     return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) -> Outcome {

@@ -13,8 +13,6 @@ namespace
 {
 // ---- What all four do ----
 
-constexpr Outcome NO_SUCH_DROPOUT = {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED};
-
 const char *ExitText(Outcome outcome, const NIDATA &ni)
 {
     const DropoutRequest request = DropoutRequestOf(ni);
@@ -55,9 +53,9 @@ Outcome CheckRequest(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDATA
     if (in.ScanMode < COLORIMAGE)
         return {ERR_BADVALUE, SS_COLORONLY};
     if (in.BitsPerPixel != 24 && (in.BitsPerPixel != 32 || depths == Depths::ONLY_24))
-        return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+        return BAD_BITS;
     if (FormatOfMode(ni.OutImage.OutMode) == Format::BW && in.Pixel > 8 * UINT16_MAX) // more than BW.BytesPerLine holds
-        return {ERR_BADVALUE, SS_ILLEGALDATA};
+        return BAD_DATA;
     return pDes ? SUCCESS : NO_BUFFER;
 }
 
@@ -242,7 +240,7 @@ int32_t AdvColorDrop2(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const ui
         CustomColorStructure colors{&color, 1};
         const Trip trip{call.place.szFunction, RouteOf(call.place.szFunction, ni), colors};
         if (trip.route == Route::NONE)
-            return NO_SUCH_DROPOUT;
+            return UNSUPPORTED_FUNCTION;
         if (trip.route == Route::CUSTOM) {
             if (!pColorList)
                 return NO_RECORD;
@@ -264,7 +262,7 @@ int32_t AdvColorDrop3(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, CustomCo
             return NO_RECORD;
         const Route route = IsGrayOrBW(ni) ? RouteOf(call.place.szFunction, ni) : Route::NONE;
         if (route == Route::NONE || (route == Route::CUSTOM && pColors->DropNum > MAX_CUSTOM_COLORS))
-            return NO_SUCH_DROPOUT;
+            return UNSUPPORTED_FUNCTION;
         if (route == Route::CUSTOM && pColors->DropNum > 0 && !pColors->DropColor)
             return NO_RECORD;
         return Deliver(TakeRoute({call.place.szFunction, route, *pColors}, pSrc, pDes, ni), pDes, ni,

@@ -69,7 +69,7 @@ Outcome ExportFrame::Enter()
     probed.lResult = MemoryAllocationTest(m_call.pSrc, 1, unSize, &probed.lStatus);
     if (probed.Failed())
         return probed;
-    if (DebugLevel.load(std::memory_order_relaxed) != 0)
+    if (IsLogging())
         LogRecord();
     return rules.szSourceDump ? DumpSource(rules.szSourceDump, m_call.pSrc, source) : SUCCESS;
 }

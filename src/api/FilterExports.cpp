@@ -32,7 +32,7 @@ void KeepSize(NIDATA &ni)
 Outcome DespecklePage(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA &ni)
 {
     if (ni.InImage.ScanMode >= GRAYIMAGE)
-        return {ERR_NOTSUPPORT, SS_BITSUNSUPPORTED};
+        return UNSUPPORTED_BITS;
     if (!pDes)
         return NO_BUFFER;
     ni.OutImage.BW.BytesPerLine = std::uint16_t(BytesOfPixels(ni.InImage.Pixel, Format::BW));
@@ -59,7 +59,7 @@ int32_t DoFilter(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *, int32
         }
         if (ScanModeOf(ni) < GRAYIMAGE) {
             QM_LOG_FROM(LOG_API, call.place, "Error!!Bad value: pNi->InImage.ScanMode=%d\n", ni.InImage.ScanMode);
-            return {ERR_BADVALUE, SS_BADSCANMODE};
+            return BAD_SCAN_MODE;
         }
         ni.OutImage.OutMode = std::uint16_t((ni.OutImage.OutMode & ~0x7F) | ScanModeOf(ni));
         KeepSize(ni);

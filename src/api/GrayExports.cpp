@@ -49,9 +49,9 @@ Outcome CheckRequest(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDATA
     if (!pSrc)
         return NO_BUFFER;
     if (ScanModeOf(ni) < GRAYIMAGE)
-        return {ERR_BADVALUE, SS_BADSCANMODE};
+        return BAD_SCAN_MODE;
     if (ni.InImage.BitsPerPixel != 8 && ni.InImage.BitsPerPixel != 24)
-        return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+        return BAD_BITS;
     return pDes && *pDes ? SUCCESS : NO_BUFFER;
 }
 

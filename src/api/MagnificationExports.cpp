@@ -11,7 +11,7 @@ constexpr ExportRules RULES = {.bNeedsStatus = true, .lock = platform::LOCK_MAGN
 Outcome BadDepth(const LogPlace &place, const NIDATA &ni)
 {
     QM_LOG_FROM(LOG_API, place, "Out: Error!!Bad value: pNi->InImage.BitsPerPixel=0x%d\n", ni.InImage.BitsPerPixel);
-    return {ERR_NOTSUPPORT, SS_BITSUNSUPPORTED};
+    return UNSUPPORTED_BITS;
 }
 
 // module() answers 0 or an ERR_ code. The log knows it by the name of the export with "IM" in front.

@@ -9,7 +9,7 @@ int32_t MultiStream(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *, int32_
         if (ScanModeOf(frame.ni) < GRAYIMAGE)
             return {ERR_BADVALUE, SS_NOTFOUND};
         if (frame.ni.InImage.BitsPerPixel != 8 && frame.ni.InImage.BitsPerPixel != 24)
-            return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+            return BAD_BITS;
         return MultiStreamProcess(frame.Source(), frame.ni);
     });
     QM_LOG(LOG_API, "Out=%d\n", lResult);

@@ -75,7 +75,7 @@ Outcome DetectColor(ExportFrame &frame, std::uint8_t **pDes)
         return {ERR_BADVALUE, SS_COLORONLY};
     QM_LOG_AS(LOG_API, "AutoColorDetection", "ACThreshold=%d\n", ni.OutImage.ACThreshold);
     if (ni.InImage.BitsPerPixel != 24)
-        return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+        return BAD_BITS;
 
     const ConstPage src = frame.Source();
     const Outcome verdict = AutoColor(src, ni);
@@ -99,7 +99,7 @@ Outcome DetectColor(ExportFrame &frame, std::uint8_t **pDes)
 
 int32_t AutoColorDetection(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *, int32_t *pStatus)
 {
-    const ExportRules rules{.bSourceFirst = true, .noRecord = {ERR_BADVALUE, SS_ILLEGALDATA}, .fault = {ERR_ENGINE, 0}};
+    const ExportRules rules{.bSourceFirst = true, .noRecord = BAD_DATA, .fault = {ERR_ENGINE, 0}};
     return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) -> Outcome {
         const Outcome outcome = DetectColor(frame, pDes);
         QM_LOG_AS(LOG_API, "AutoColorDetection", "Out=%d, Status=%d\n", outcome.lResult, outcome.lStatus);
@@ -130,7 +130,7 @@ int32_t AutoResolution(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *,
     return ExportFrame::Run(call, [&](ExportFrame &frame) -> Outcome {
         LogResolutionRequest(call.place, frame.ni);
         if (frame.ni.InImage.XRes != AUTORESOLUTION_SCAN_DPI)
-            return {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED};
+            return UNSUPPORTED_FUNCTION;
         if (!pSrc)
             return NO_BUFFER;
         const Outcome outcome = DoAutoResolution(frame.Source(), pDes, frame.ni);
@@ -191,7 +191,7 @@ int32_t DocumentType(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *, int32
         }
         if (ScanModeOf(ni) < GRAYIMAGE) {
             LOG_TYPE("Error!!Bad value: pNi->InImage.ScanMode=%d\n", ni.InImage.ScanMode);
-            return {ERR_BADVALUE, SS_BADSCANMODE};
+            return BAD_SCAN_MODE;
         }
         const int nPhotoThreshold = PhotoThreshold(ni.Model);
         const ConstPage page = frame.Source();

@@ -14,7 +14,7 @@ struct FreeBlock {
     void operator()(void *pBlock) const { FreeMemoryInternal(pBlock); } // to wherever the block came from
 };
 
-// For what outlives the call that makes it, such as a table of a module: LastingBuffer<int> table(buffer.release()).
+// For what outlives the call that makes it, such as a table of a module: table = Keep(std::move(buffer)).
 template <class T> using LastingBuffer = std::unique_ptr<T[], FreeBlock>;
 
 // Owns a block of the library's allocator for the time of a call: a fault, after which no destructor runs, frees it
@@ -53,6 +53,11 @@ template <class T> class Buffer
   private:
     T *m_pBlock = nullptr;
 };
+
+template <class T> LastingBuffer<T> Keep(Buffer<T> &&buffer)
+{
+    return LastingBuffer<T>(buffer.release());
+}
 
 // nCount elements, with whatever the memory held before. Empty when there is no memory or the size leaves 32 bits.
 template <class T> Buffer<T> MakeBuffer(std::uint64_t unCount, std::uint16_t unFlags = 0)

@@ -6,32 +6,16 @@
 
 #include <initializer_list>
 
-// Writes "In" when a step begins and "MSGOut: n" on every way out of it: MSG_SUCCESS, unless Out has been told another.
-class MessageScope
+// "In" when a step begins and "MSGOut: n" on every way out of it: MSG_SUCCESS, unless Out has been told another.
+//     LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
+inline constexpr LogWording MESSAGES = {.szOut = nullptr, .szResult = "MSGOut: ", .nUsualResult = MSG_SUCCESS};
+
+// For a step that answers with what it has made, which is false when there was no memory.
+template <class Made> Made OutWith(LogScope &scope, Made made)
 {
-  public:
-    MessageScope(std::uint32_t unLevel, const LogPlace &place) : m_unLevel(unLevel), m_place(place)
-    {
-        QM_LOG_FROM(m_unLevel, m_place, "In\n");
-    }
-    MessageScope(const MessageScope &) = delete;
-    MessageScope &operator=(const MessageScope &) = delete;
-    ~MessageScope() { QM_LOG_FROM(m_unLevel, m_place, "MSGOut: %d\n", m_nMessage); }
-
-    int Out(int nMessage) { return m_nMessage = nMessage; }
-
-    // For a step that answers with what it has made, which is false when there was no memory.
-    template <class Made> Made OutWith(Made made)
-    {
-        Out(made ? MSG_SUCCESS : MSG_LOWMEMORY);
-        return made;
-    }
-
-  private:
-    std::uint32_t m_unLevel;
-    LogPlace m_place;
-    int m_nMessage = MSG_SUCCESS;
-};
+    scope.Out(made ? MSG_SUCCESS : MSG_LOWMEMORY);
+    return made;
+}
 
 struct LoggedValue {
     const char *szName;
@@ -54,7 +38,7 @@ inline void LogValues(std::uint32_t unLevel, const LogPlace &place, const char *
 //     QM_LOG_VALUES(LOG_STEP, __func__, "Out", {"nWidth", nWidth}, LOGGED_FIELD(settings, DoCrop));
 #define QM_LOG_VALUES(unLevel, szFunction, szLead, ...)                                                                \
     do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+        if (IsLogging())                                                                                               \
             LogValues(unLevel, {__FILE_NAME__, __LINE__, szFunction}, szLead, {__VA_ARGS__});                          \
     } while (false)
 #define LOGGED_FIELD(record, field) LoggedValue(#field, (record).field)

@@ -161,15 +161,66 @@ try {
     // The line is lost, and nothing else.
 }
 
-void LogScope::Write(const char *szText) const
+namespace
 {
-    WriteDebugLog(m_unLevel, "", "", "[%s:%d] %s %s", m_place.szFile, m_place.nLine, m_place.szFunction, szText);
+std::string HeadOfLine(const LogForm &form, const LogPlace &place)
+{
+    switch (form.head) {
+    case LogHead::FUNCTION:
+        return Format("[%s:%d] %s ", place.szFile, place.nLine, form.szFunction ? form.szFunction : place.szFunction);
+    case LogHead::PLACE:
+        return Format("[%s:%d] ", place.szFile, place.nLine);
+    case LogHead::PLACE_ABOVE:
+        return Format("\n[%s:%d]\n", place.szFile, place.nLine);
+    case LogHead::TICKS:
+        return Format("%d:[%s:%d] ", int(platform::TickCount()), place.szFile, place.nLine);
+    default:
+        return {};
+    }
 }
 
-void LogScope::WriteResult(const char *szName, long long llValue) const
+void WriteInForm(const LogForm &form, const LogPlace &place, const char *szFormat, std::va_list arguments)
+try {
+    if (IsLogging() && Passes(form.unLevel, DebugLevel))
+        WriteDebugLog(form.unLevel, "", form.szLead, "%s%s", HeadOfLine(form, place).c_str(),
+                      Format(szFormat, arguments).c_str());
+} catch (const std::bad_alloc &) {
+    // As above.
+}
+} // namespace
+
+void WriteLogLine(const LogForm &form, const LogPlace &place, const char *szFormat, ...)
 {
-    WriteDebugLog(m_unLevel, "", "", "[%s:%d] %s Out: %s=%lld\n", m_place.szFile, m_place.nLine, m_place.szFunction,
-                  szName, llValue);
+    std::va_list arguments;
+    va_start(arguments, szFormat);
+    WriteInForm(form, place, szFormat, arguments);
+    va_end(arguments);
+}
+
+void LogScope::WriteIn() const
+{
+    WriteLogLine({m_unLevel, nullptr, m_wording.head, m_wording.szLeadIn}, m_place, "%s", m_wording.szIn);
+}
+
+void LogScope::WriteOut() const
+{
+    const LogForm form = {m_unLevel, nullptr, m_wording.head, m_wording.szLeadOut};
+    if (m_exit == Exit::RESULT)
+        WriteLogLine(form, m_place, "%s%s%s%lld\n", m_wording.szResult, m_szName ? m_szName : "", m_szName ? "=" : "",
+                     m_llResult);
+    else if (m_exit == Exit::PLAIN && m_wording.szOut)
+        WriteLogLine(form, m_place, "%s", m_wording.szOut);
+    else if (m_exit == Exit::PLAIN)
+        WriteLogLine(form, m_place, "%s%d\n", m_wording.szResult, m_wording.nUsualResult);
+}
+
+void LogScope::OutAs(const char *szFormat, ...)
+{
+    m_exit = Exit::WRITTEN;
+    std::va_list arguments;
+    va_start(arguments, szFormat);
+    WriteInForm({m_unLevel, nullptr, m_wording.head, m_wording.szLeadOut}, m_place, szFormat, arguments);
+    va_end(arguments);
 }
 
 void GetDebugTickCount(std::uint32_t *punTicks)

@@ -29,33 +29,21 @@ constexpr std::uint32_t LOG_PLAIN = 1;
 constexpr std::uint32_t LOG_API = 0x80000001; // entry and exit of exports and modules, warnings, errors
 constexpr std::uint32_t LOG_STEP = 0x80000002;
 constexpr std::uint32_t LOG_ENGINE = 0x80000003;
-constexpr std::uint32_t LOG_MEMORY = 0x80000005;
-constexpr std::uint32_t LOG_COM = 0x80000006; // shared image operations
+constexpr std::uint32_t LOG_INNER = 0x80000004;  // entry and exit of an engine's steps
+constexpr std::uint32_t LOG_VALUES = 0x80000005; // what they find, and memory
+constexpr std::uint32_t LOG_COM = 0x80000006;    // shared image operations
+constexpr std::uint32_t LOG_HELPERS = 0x80000007;
 constexpr std::uint32_t LOG_DETAIL = 0x80000009;
+
+inline bool IsLogging()
+{
+    return DebugLevel.load(std::memory_order_relaxed) != 0;
+}
 
 // The one writer. szName is the log file's name in the debug folder, "" the usual one; szLead stands in front of the
 // formatted text as it is.
 void WriteDebugLog(std::uint32_t unLevel, const char *szName, const char *szLead, const char *szFormat, ...)
     __attribute__((format(printf, 4, 5)));
-
-// "[file:line] function " and a text of one's own. The text ends its line itself.
-#define QM_LOG(unLevel, szFormat, ...) QM_LOG_AS(unLevel, __func__, szFormat __VA_OPT__(, ) __VA_ARGS__)
-
-// The same in the name of another function, or from another LogPlace, for code that many share.
-#define QM_LOG_AS(unLevel, szName, ...) QM_LOG_FROM(unLevel, (LogPlace{__FILE_NAME__, __LINE__, szName}), __VA_ARGS__)
-#define QM_LOG_FROM(unLevel, place, szFormat, ...)                                                                     \
-    do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
-            WriteDebugLog(unLevel, "", "", "[%s:%d] %s " szFormat, place.szFile, place.nLine,                          \
-                          place.szFunction __VA_OPT__(, ) __VA_ARGS__);                                                \
-    } while (false)
-
-// Without a function, as some lines have it.
-#define QM_LOG_AT(unLevel, szFormat, ...)                                                                              \
-    do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
-            WriteDebugLog(unLevel, "", "", "[%s:%d] " szFormat, __FILE_NAME__, __LINE__ __VA_OPT__(, ) __VA_ARGS__);   \
-    } while (false)
 
 struct LogPlace {
     const char *szFile;
@@ -64,40 +52,99 @@ struct LogPlace {
 };
 #define LOG_HERE (LogPlace{__FILE_NAME__, __LINE__, __func__})
 
-// Writes "In" when a function begins and "Out" on every way out of it.
+// What stands between the lead of a line and its text.
+enum class LogHead {
+    FUNCTION,    // "[file:line] function "
+    PLACE,       // "[file:line] "
+    PLACE_ABOVE, // "\n[file:line]\n"
+    TICKS,       // "ticks:[file:line] "
+    NONE,
+};
+
+// How the lines of a function or a module look. Support searches logs for these texts, so each module keeps its own:
+//     constexpr LogForm CLEANUP = {LOG_API, "INT_EdgeCleanup"};
+struct LogForm {
+    std::uint32_t unLevel;
+    const char *szFunction = nullptr; // named in place of the function that writes the line
+    LogHead head = LogHead::FUNCTION;
+    const char *szLead = "";
+};
+
+void WriteLogLine(const LogForm &form, const LogPlace &place, const char *szFormat, ...)
+    __attribute__((format(printf, 3, 4)));
+
+// A line in a LogForm, or with a level word in the usual form. The text ends its line itself. While logging is off the
+// arguments are not evaluated.
+#define QM_LOG_FROM(form, place, ...)                                                                                  \
+    do {                                                                                                               \
+        if (IsLogging())                                                                                               \
+            WriteLogLine(LogForm{form}, place, __VA_ARGS__);                                                           \
+    } while (false)
+#define QM_LOG(form, ...) QM_LOG_FROM(form, LOG_HERE, __VA_ARGS__)
+
+// For single lines: in the name of another function, and without any.
+#define QM_LOG_AS(unLevel, szFunction, ...) QM_LOG((LogForm{unLevel, szFunction}), __VA_ARGS__)
+#define QM_LOG_AT(unLevel, ...) QM_LOG((LogForm{unLevel, nullptr, LogHead::PLACE}), __VA_ARGS__)
+
+// The words of a LogScope. Each text ends its line itself, but for the one in front of a result.
+struct LogWording {
+    const char *szIn = "In\n";
+    const char *szOut = "Out\n"; // null: a way out that names no result has nUsualResult
+    const char *szResult = "Out: ";
+    int nUsualResult = 0;
+    const char *szLeadIn = "", *szLeadOut = "";
+    LogHead head = LogHead::FUNCTION;
+};
+
+inline constexpr LogWording IN_AND_OUT = {};
+
+// Writes one line when a function begins and one on every way out of it. The wording is a constant.
 class LogScope
 {
   public:
-    LogScope(std::uint32_t unLevel, const LogPlace &place) : m_unLevel(unLevel), m_place(place)
+    LogScope(std::uint32_t unLevel, const LogPlace &place, const LogWording &wording = IN_AND_OUT)
+        : m_unLevel(unLevel), m_place(place), m_wording(wording)
     {
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)
-            Write("In\n");
+        if (IsLogging())
+            WriteIn();
     }
+    LogScope(std::uint32_t, const LogPlace &, const LogWording &&) = delete;
     LogScope(const LogScope &) = delete;
     LogScope &operator=(const LogScope &) = delete;
     ~LogScope()
     {
-        if (!m_bOut && DebugLevel.load(std::memory_order_relaxed) != 0)
-            Write("Out\n");
+        if (IsLogging())
+            WriteOut();
     }
 
-    // Writes "Out: name=value" and gives the value back, to be returned.
+    // The last line gets the value, or "name=value". It is given back, to be returned.
+    template <class T> T Out(T value) { return Out(nullptr, value); }
     template <class T> T Out(const char *szName, T value)
     {
         static_assert(std::is_integral_v<T> || std::is_enum_v<T>);
-        m_bOut = true;
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)
-            WriteResult(szName, static_cast<long long>(value));
+        m_szName = szName;
+        m_llResult = static_cast<long long>(value);
+        m_exit = Exit::RESULT;
         return value;
     }
 
+    // A last line with a text of its own, written at once.
+    void OutAs(const char *szFormat, ...) __attribute__((format(printf, 2, 3)));
+
+    const LogPlace &Place() const { return m_place; }
+
   private:
-    void Write(const char *szText) const;
-    void WriteResult(const char *szName, long long llValue) const;
+    enum class Exit { PLAIN, RESULT, WRITTEN };
+
+    void WriteIn() const;
+    void WriteOut() const;
 
     std::uint32_t m_unLevel;
     LogPlace m_place;
-    bool m_bOut = false;
+    const LogWording &m_wording;
+    Exit m_exit = Exit::PLAIN;
+    const char *m_szName = nullptr;
+    long long m_llResult = 0;
 };
 
 // Time between steps, for the log: untouched while logging is off.

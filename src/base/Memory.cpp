@@ -76,10 +76,10 @@ void *AllocateFromCaller(const AllocFunctions &functions, void *pBlock, std::uin
 {
     void *pResult = pBlock;
     if (!pBlock) {
-        QM_LOG_AS(LOG_MEMORY, "AllocateMemory", "Allocate buffer with external user provided functions.\n");
+        QM_LOG_AS(LOG_VALUES, "AllocateMemory", "Allocate buffer with external user provided functions.\n");
         pResult = functions.pfnAllocate(unSize);
     } else if (functions.pfnBlockSize(pBlock) < unSize) {
-        QM_LOG_AS(LOG_MEMORY, "AllocateMemory", "Re-allocate buffer with external user provided functions.\n");
+        QM_LOG_AS(LOG_VALUES, "AllocateMemory", "Re-allocate buffer with external user provided functions.\n");
         pResult = functions.pfnReallocate(pBlock, unSize);
     }
     if (pResult && bZeroFilled)
@@ -93,7 +93,7 @@ void FreeToOrigin(void *pBlock, int nOrigin)
         return platform::HeapFree(pBlock);
     if (nOrigin == LARGE_ON_HEAP)
         return platform::LargeFree(pBlock);
-    QM_LOG_AS(LOG_MEMORY, "FreeMemory", "Free buffer with external user provided functions.\n");
+    QM_LOG_AS(LOG_VALUES, "FreeMemory", "Free buffer with external user provided functions.\n");
     platform::RunTrapped([&] { AllocatorOf(nOrigin).pfnFree(pBlock); });
 }
 
@@ -126,7 +126,7 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
     tunRefusals += !pResult && unSize > 0;
     if (unCall != 0)
         HangLiveBlock(pResult ? pResult : pOld, unCall);
-    if (DebugLevel.load(std::memory_order_relaxed) != 0) {
+    if (IsLogging()) {
         MemoryUsage_Add(pOld, pResult, unSize, bInternal);
         QM_LOG_AS(LOG_DETAIL, bInternal ? "AllocateMemoryInternal" : "AllocateMemory", "Output pointer=%p\n", pResult);
     }
@@ -149,7 +149,7 @@ int Free(void *pBlock)
     const int nOrigin = TakeLiveBlock(pBlock);
     if (nOrigin == NO_ORIGIN)
         return 0;
-    if (DebugLevel.load(std::memory_order_relaxed) != 0)
+    if (IsLogging())
         MemoryUsage_Remove(pBlock);
     FreeToOrigin(pBlock, nOrigin);
     return 0;

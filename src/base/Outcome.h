@@ -20,6 +20,16 @@ constexpr Outcome NO_MEMORY = {ERR_LOWMEMORY, SS_LOWMEMORY};
 constexpr Outcome NO_BUFFER = {ERR_ILLEGALINPUTBUFFER, SS_ILLEGALINPUTBUFFER};
 constexpr Outcome NO_RECORD = {ERR_BADVALUE, SS_BADRECORD};
 constexpr Outcome FAULTED = {ERR_EXCEPTION, SS_MODULEFAILED};
+constexpr Outcome BAD_DATA = {ERR_BADVALUE, SS_ILLEGALDATA};
+constexpr Outcome BAD_SCAN_MODE = {ERR_BADVALUE, SS_BADSCANMODE};
+constexpr Outcome BAD_BITS = {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+constexpr Outcome UNSUPPORTED_DATA = {ERR_NOTSUPPORT, SS_ILLEGALDATA};
+constexpr Outcome UNSUPPORTED_SCAN_MODE = {ERR_NOTSUPPORT, SS_BADSCANMODE};
+constexpr Outcome UNSUPPORTED_BITS = {ERR_NOTSUPPORT, SS_BITSUNSUPPORTED};
+constexpr Outcome UNSUPPORTED_FUNCTION = {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED};
+constexpr Outcome MODULE_FAILED = {ERR_FAILURE, SS_MODULEFAILED};
+constexpr Outcome ENGINE_FAILED = {ERR_ENGINE, SS_MODULEFAILED};
+constexpr Outcome NOTHING_FOUND = {0, SS_NOTHINGFOUND};
 
 // The messages that the engines have in common, and write into the log. Each has further ones of its own.
 constexpr int MSG_SUCCESS = 1;

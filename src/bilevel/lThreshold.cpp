@@ -115,7 +115,7 @@ Outcome ThresholdByBlocks(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &
 {
     const NIINIMAGE &in = ni.InImage;
     if (in.Channels >= 4)
-        return {ERR_NOTSUPPORT, SS_BITSUNSUPPORTED};
+        return UNSUPPORTED_BITS;
     SaveDebugImage(0, LinesAsGiven(pSrc, WithoutOffset(ni)), ResolutionOf(ni), "dynamic_in.tif");
     QM_LOG_AS(LOG_PLAIN, "DoScanEye",
               "ScanMode=%d, BitsPerPixel=%d, BytesPerLine=%d, ImageWidth=%d, ImageHeight=%d, Background=%d\n",
@@ -142,7 +142,7 @@ Outcome PrepareBuffers(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDA
     const std::uint64_t unSize = ni.OutImage.OutMode & BWIMAGE ? unRow * ni.InImage.Line : 0;
     if (const std::optional<std::size_t> blockSize = SizeOfBlock(*pDes, false); blockSize && *blockSize < unSize) {
         if (std::uintptr_t(pSrc) - std::uintptr_t(*pDes) < *blockSize) // the source would move with it
-            return {ERR_BADVALUE, SS_ILLEGALDATA};
+            return BAD_DATA;
         return unSize <= INT32_MAX ? Destination(pDes).Make(int(unSize), 1, Format::GRAY) : NO_MEMORY;
     }
     WriteEveryPage(*pDes, unSize);
@@ -163,9 +163,9 @@ Outcome DoScanEye(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &ni)
 Outcome INT_lThreshold(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA &ni)
 {
     if (ScanModeOf(ni) < GRAYIMAGE)
-        return {ERR_BADVALUE, SS_BADSCANMODE};
+        return BAD_SCAN_MODE;
     if (!(ScanModeOf(ni) & (GRAYIMAGE | COLORIMAGE | COLORIMAGE_RGBX | COLORIMAGE_XRGB)))
-        return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+        return BAD_BITS;
     if (!pDes || !*pDes)
         return NO_BUFFER;
     if (const Outcome prepared = PrepareBuffers(pSrc, pDes, ni); prepared.Failed())

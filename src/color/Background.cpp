@@ -126,7 +126,7 @@ int CleanPage(const ConstPage &src, const Page &dst, Resolution resolution, cons
 
 int QMBGPBackgroundProcessing(const ConstPage &src, const Page &dst, Resolution resolution, const BGPSettings &settings)
 {
-    MessageScope scope(LOG_ENGINE, ENGINE);
+    LogScope scope(LOG_ENGINE, ENGINE, MESSAGES);
     return scope.Out(CleanPage(src, dst, resolution, settings));
 }
 

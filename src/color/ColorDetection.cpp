@@ -101,11 +101,11 @@ DetectionRules RulesFor(const ColorSearch &search, const ColorPlanes &planes)
 // The largest first, and every shade with its own R, G and B.
 void bgpSetColor(BGPColors &colors)
 {
-    const MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     std::ranges::sort(colors, {},
                       [](const BGPColorInfo &color) { return std::pair(-color.lRegionSizeRatio, color.lIndex); });
     std::ranges::for_each(colors, SetRGBFromCentre);
-    QM_LOG(LOG_BGP_STEP, "pnDstColorCount[0]=%d\n", colors.nCount);
+    QM_LOG(LOG_INNER, "pnDstColorCount[0]=%d\n", colors.nCount);
 }
 
 int MarkColors(const ColorPlanes &planes, const BGPColors &colors, const Page &marks, Resolution resolution)
@@ -179,7 +179,7 @@ void LogColor(int nNumber, const BGPColorInfo &color, const LogPlace &entry)
 
 int QMBGPColorDetection(const ConstPage &page, Resolution resolution, const ColorSearch &search, BGPColors &colors)
 {
-    MessageScope scope(LOG_ENGINE, LOG_HERE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     colors = {};
     const int nMessage = CheckSearch(page, resolution, search);
     return scope.Out(nMessage == MSG_SUCCESS ? DetectColors(page, resolution, search, colors) : nMessage);

@@ -97,18 +97,18 @@ DocumentThreshold bgp::bgpDetectDocThreshold(const ConstPage &page, Resolution r
     const std::optional<int> foot =
         DarkestPaperFoot(bgpGaussianBlur(counts, BLUR_RADIUS), std::int64_t(grid.nWidth) * grid.nHeight, limits);
     const DocumentThreshold threshold = {MSG_SUCCESS, foot.has_value(), foot.value_or(nDefault)};
-    LogThreshold(LOG_BGP_RESULTS, threshold, LOG_HERE);
+    LogThreshold(LOG_VALUES, threshold, LOG_HERE);
     return threshold;
 }
 
 DocumentThreshold QMBGPAutoThreshold(const ConstPage &page, Resolution resolution, std::optional<int> floor)
 {
-    MessageScope scope(LOG_ENGINE, LOG_HERE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     DocumentThreshold threshold = {CheckRequest(page, resolution, floor, LOG_HERE)};
     if (threshold.nMessage == MSG_SUCCESS)
         threshold = bgpDetectDocThreshold(page, resolution, floor, {}, threshold.nThreshold);
     if (threshold.nMessage == MSG_SUCCESS)
-        LogThreshold(LOG_BGP_STEP, threshold, LOG_HERE);
+        LogThreshold(LOG_INNER, threshold, LOG_HERE);
     scope.Out(threshold.nMessage);
     return threshold;
 }

@@ -26,7 +26,7 @@ Outcome Destination::Make(int nWidth, int nHeight, Format format, int nBytesPerL
         return bHoldsSource ? MakeForCopyBack(unSize) : SUCCESS;
     }
     if (Overlap(page, m_source))
-        return FitsSource() ? MakeForCopyBack(unSize) : Outcome{ERR_BADVALUE, SS_ILLEGALDATA};
+        return FitsSource() ? MakeForCopyBack(unSize) : BAD_DATA;
     WriteEveryPage(page.pPixels, page.Extent());
     return SUCCESS;
 }

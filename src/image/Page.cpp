@@ -20,7 +20,7 @@ template <class Make> PageBuffer MakePacked(int nWidth, int nHeight, Format form
     return {PackedView(block.get(), nWidth, nHeight, format), std::move(block)};
 }
 
-PackedPage Keep(PageBuffer page)
+PackedPage AsPacked(PageBuffer page)
 {
     return {page, std::move(page.block)};
 }
@@ -69,7 +69,7 @@ PageBuffer CopyOfPage(const ConstPage &page)
 
 PackedPage Packed(const ConstPage &page)
 {
-    return page.IsPacked() ? PackedPage{page, nullptr} : Keep(CopyOfPage(page));
+    return page.IsPacked() ? PackedPage{page, nullptr} : AsPacked(CopyOfPage(page));
 }
 
 PackedPage PackedWithoutPad(const ConstPage &page)
@@ -79,5 +79,5 @@ PackedPage PackedWithoutPad(const ConstPage &page)
     PageBuffer rgb = MakePage(page.nWidth, page.nHeight, Format::RGB);
     if (rgb)
         ConvertPixels(page, rgb);
-    return Keep(std::move(rgb));
+    return AsPacked(std::move(rgb));
 }

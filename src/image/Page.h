@@ -103,6 +103,18 @@ struct PageBuffer : Page {
     Buffer<std::uint8_t> block;
 };
 
+// A page that outlives the call which made it:  lasting = Keep(MakePageRetry(...)).  Emptied by  lasting = {}.
+struct LastingPage : Page {
+    LastingBuffer<std::uint8_t> block;
+};
+
+inline LastingPage Keep(PageBuffer &&page)
+{
+    if (!page)
+        return {};
+    return {page, Keep(std::move(page.block))};
+}
+
 // Packed. False when there is no memory, and for a size that is no page's, 0 among them.
 PageBuffer MakePage(int nWidth, int nHeight, Format format = Format::GRAY, std::uint16_t unFlags = 0);
 PageBuffer MakePageRetry(int nWidth, int nHeight, Format format = Format::GRAY); // as MakeBufferRetry

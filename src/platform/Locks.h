@@ -7,10 +7,15 @@ namespace platform
 // A thread that holds one takes only later ones.
 enum Lock {
     LOCK_LIFETIME,
+    LOCK_FORM_PAPER, // the fan-fold streams
+    LOCK_JPEG_CROP,
     LOCK_CROP,         // the crop engine is busy
     LOCK_MULTI_STREAM, // the pages that wait to be fetched
+    LOCK_JPEG_IDS,     // the pictures that are decoded strip by strip
     LOCK_MAGNIFICATION,
     LOCK_ORIENTATION, // outside engines take one page at a time
+    LOCK_BARCODE,
+    LOCK_CHIP_READER,
     LOCK_SETTINGS,
     LOCK_PRODUCT_DATA,
     LOCK_ALLOCATORS,

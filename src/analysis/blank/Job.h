@@ -9,7 +9,7 @@
 // "[file:line] " and a text, indented as the StepLog is.
 #define BLANK_LOG(step, unLevel, szFormat, ...)                                                                        \
     do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+        if (IsLogging())                                                                                               \
             WriteDebugLog(unLevel, "", (step).Indent(), "[%s:%d] " szFormat, __FILE_NAME__,                            \
                           __LINE__ __VA_OPT__(, ) __VA_ARGS__);                                                        \
     } while (false)
@@ -17,7 +17,7 @@
 // A text that stands alone on its line.
 #define BLANK_NOTE(unLevel, ...)                                                                                       \
     do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+        if (IsLogging())                                                                                               \
             WriteDebugLog(unLevel, "", "", __VA_ARGS__);                                                               \
     } while (false)
 

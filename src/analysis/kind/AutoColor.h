@@ -13,7 +13,7 @@ Outcome AutoColor(const ConstPage &rgb, const NIDATA &ni);
 // The lines of the colour detection, and of the conversion that follows it, begin with the time.
 #define LOG_AUTOCOLOR(szFormat, ...)                                                                                   \
     do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+        if (IsLogging())                                                                                               \
             WriteDebugLog(LOG_PLAIN, "", "", "%d:[%s:%d] AutoColor " szFormat, int(platform::TickCount()),             \
                           __FILE_NAME__, __LINE__ __VA_OPT__(, ) __VA_ARGS__);                                         \
     } while (false)

@@ -16,7 +16,7 @@
 
 #define LOG_CARD(...)                                                                                                  \
     do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+        if (IsLogging())                                                                                               \
             WriteDebugLog(LOG_PLAIN, "", "", __VA_ARGS__);                                                             \
     } while (false)
 

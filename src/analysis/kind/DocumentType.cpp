@@ -21,7 +21,7 @@ template <class Method>
 TypeVerdict Detect(const ConstPage &page, Resolution resolution, const LogPlace &entry, Method method)
 {
     LogEntryPage(LOG_ENGINE, page, resolution, entry);
-    TypeVerdict verdict{QMDTType_None, {ERR_NOTSUPPORT, SS_BADSCANMODE}};
+    TypeVerdict verdict{QMDTType_None, UNSUPPORTED_SCAN_MODE};
     if (page.Bits() >= 8)
         verdict = method(Resolution{KnownOrDefault(resolution.nX, entry), KnownOrDefault(resolution.nY, entry)});
     else

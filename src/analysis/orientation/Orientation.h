@@ -33,8 +33,8 @@ struct OrientationRequest {
 OrientationRequest OrientationRequestOf(const NIDATA &ni, AngleType type);
 
 constexpr Outcome ENGINE_WITHOUT_MEMORY = {ERR_LOWMEMORY, 0};
-constexpr Outcome NO_ORIENTATION_ENGINE = {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED};
-constexpr Outcome UNKNOWN_PIXELS = {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+constexpr Outcome NO_ORIENTATION_ENGINE = UNSUPPORTED_FUNCTION;
+constexpr Outcome UNKNOWN_PIXELS = BAD_BITS;
 
 struct DetectedAngle {
     Outcome outcome;               // FAULTED: an outside engine has crashed, which is in the logs already

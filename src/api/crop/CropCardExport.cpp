@@ -33,7 +33,7 @@ Outcome CheckRecord(const NIDATA &ni, const CardSide &first, const CardSide &sec
     const int nScanType = ni.InImage.ScanType;
     if (nScanType == FLATBED) {
         LOG_CARD(LOG_API, "Error!!Don't support simplex or flatbed scanning!!\n");
-        return {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED};
+        return UNSUPPORTED_FUNCTION;
     }
     if (first && second && (nScanType == SIMPLEX || nScanType == SIMPLEXREAR)) {
         LogIllegalBuffers(" for SIMPLEX/SIMPLEXREAR", first, second);
@@ -42,7 +42,7 @@ Outcome CheckRecord(const NIDATA &ni, const CardSide &first, const CardSide &sec
     if ((ni.InImage.ScanMode & JPEGACCESS) || (ni.OutImage.Merge2Side & MERGE_SIDES) ||
         (ni.OutImage.AutoCrop & NOT_TOP_ALIGNED)) {
         LOG_CARD(LOG_API, "Unsupported mode! \n");
-        return {ERR_NOTSUPPORT, SS_ILLEGALDATA};
+        return UNSUPPORTED_DATA;
     }
     return SUCCESS;
 }

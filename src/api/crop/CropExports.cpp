@@ -13,8 +13,6 @@
 
 namespace
 {
-constexpr Outcome BAD_SCAN_MODE = {ERR_BADVALUE, SS_BADSCANMODE};
-constexpr Outcome BAD_SCAN_TYPE = {ERR_NOTSUPPORT, SS_ILLEGALDATA};
 constexpr int LARGEST_TURNED_AGAIN = 4; // inches: on a small page the print is easier to read once it is cropped
 
 constinit CropRoad road;
@@ -114,7 +112,7 @@ Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::i
     }
     std::optional<PageInRun> place = PlaceInRun(ni);
     if (!place)
-        return BAD_SCAN_TYPE;
+        return UNSUPPORTED_DATA;
     const ConstPage source = SourceRegion(call.pSrc, ni);
     place->bFirst = EnterRun(ni, *place);
     CDCRequest request = CropRequestOf(ni, *road.settings, *place);
@@ -197,7 +195,7 @@ Outcome ReadOut(const CropCall &call, const std::uint8_t *pSrcRequest, std::int3
         ni.OutImage.OutMode = std::uint16_t(ScanModeOf(ni));
     const std::optional<PageInRun> place = PlaceInRun(ni);
     if (!place)
-        return BAD_SCAN_TYPE;
+        return UNSUPPORTED_DATA;
 
     const CDCReadRequest request{.IsRearSide = place->bRearSide,
                                  .page = SourceRegion(call.pSrc, ni),
@@ -246,7 +244,7 @@ Outcome CropFlatbedScan(const CropCall &call, DocInfo *pDocInfo)
     NIDATA sheet = call.ni;
     if (sheet.InImage.BitsPerPixel != 8 && sheet.InImage.BitsPerPixel != 24) {
         LOG_WHOLE("DeskewCrop out(BITSUNSUPPORTED)\n");
-        return {ERR_BADVALUE, SS_BITSUNSUPPORTED};
+        return BAD_BITS;
     }
     sheet.InImage.ScanType = SIMPLEX;
     sheet.InImage.CurPages = 1;

@@ -14,9 +14,6 @@ constexpr unsigned PAINTING_MODES = EDGE_FIXMODE | EDGE_FILLROUNDCORNER | EDGE_F
 constexpr unsigned WORKING_MODES = PAINTING_MODES | EDGE_AUTOMODE | EDGE_TAIWANIDCARD;
 constexpr unsigned CLASHING_MODES = EDGE_AUTOMODE | EDGE_FIXMODE;
 
-constexpr Outcome BAD_MODE = {ERR_BADVALUE, SS_BADSCANMODE};
-constexpr Outcome BAD_SIZE = {ERR_BADVALUE, SS_ILLEGALDATA};
-
 struct EdgeSettings {
     bool bAdaptiveMode, bAutoTear;
     std::optional<std::int32_t> factorLevel;
@@ -81,7 +78,7 @@ Outcome CheckModes(const NIDATA &ni)
     }
     if (IsBlackAndWhite(ni) && (out.EdgeCleanup & ~(EDGE_FIXMODE | EDGE_DETECTDOCUMENTCOLOR))) {
         LOG_CLEANUP("Not support mode!!pNi->InImage.BitsPerPixel=%d\n", ni.InImage.BitsPerPixel);
-        return BAD_MODE;
+        return BAD_SCAN_MODE;
     }
     return SUCCESS;
 }
@@ -89,7 +86,7 @@ Outcome CheckModes(const NIDATA &ni)
 Outcome RefuseClashingModes()
 {
     LOG_CLEANUP("Error!! Don't support EDGE_AUTOMODE + EDGE_FIXMODE mode at the same time. Disable EDGE_AUTOMODE.\n");
-    return BAD_MODE;
+    return BAD_SCAN_MODE;
 }
 
 // Only colour may come out in another layout.
@@ -196,7 +193,7 @@ Outcome CheckDogEarPage(const NIDATA &ni)
 {
     const Format format = FormatOfSource(ni);
     if (format == Format::NONE || (format != Format::GRAY && LayoutOf(FormatOfMode(ni.InImage.ScanMode)).nBits <= 8))
-        return {ERR_NOTSUPPORT, SS_BITSUNSUPPORTED};
+        return UNSUPPORTED_BITS;
     return SUCCESS;
 }
 
@@ -215,7 +212,7 @@ DogEarSearch DogEarSearchOf(const NIDATA &ni)
 
 Outcome cdcDetectDogEar(const ConstPage &page, Resolution resolution, const DogEarSearch &search)
 {
-    CDCScope scope(LOG_HERE, LOG_STEP);
+    LogScope scope(LOG_STEP, LOG_HERE, MESSAGES);
     const DogEarResult result = QMDetectDogEar(page, resolution, search);
     const Outcome outcome = OutcomeOfCrop(result.nMessage);
     QM_LOG(LOG_STEP, "Out: plDoHaveDogEar[0]=%d\n", result.bFound);
@@ -246,10 +243,10 @@ Outcome CheckAndClean(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA &ni)
         return SUCCESS;
 
     if (FormatOfSource(ni) == Format::NONE)
-        return {ERR_NOTSUPPORT, SS_BADSCANMODE};
+        return UNSUPPORTED_SCAN_MODE;
     const ConstPage source = SourceRegion(pSrc, ni);
     if (source.IsEmpty())
-        return BAD_SIZE;
+        return BAD_DATA;
     if (request.Has(EDGE_DETECTDOCUMENTCOLOR) && (request.unMode & PAINTING_MODES))
         if (const Outcome measured = MeasureDocumentColor(source, request.resolution, request.bands, request.fill);
             measured.Failed())
@@ -303,7 +300,7 @@ int32_t DetectDogEar(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *, int32
             QM_LOG_FROM(LOG_API, call.place,
                         "Error!!Bad value: pNi->InImage.ScanMode=0x%02X, pNi->InImage.BitsPerPixel=%d\n",
                         ni.InImage.ScanMode, ni.InImage.BitsPerPixel);
-            return {ERR_NOTSUPPORT, SS_BADSCANMODE};
+            return UNSUPPORTED_SCAN_MODE;
         }
         const DogEarSearch search = DogEarSearchOf(ni);
         if (search.unCorners == 0 || search.dLength == 0) {

@@ -174,7 +174,7 @@ void CopyFourthBytes(const std::uint8_t *pFrom, std::uint8_t *pTo, int nPixels)
 int bgpColorSnap(const TargetColors &targets, const MaskedImage &guide, const ConstPage &paper, const Page &page,
                  Resolution resolution)
 {
-    MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (targets.colors.nCount == 0)
         return scope.Out(MSG_SUCCESS);
     const SampleGrid grid(page, resolution);
@@ -201,7 +201,7 @@ int bgpColorSnap(const TargetColors &targets, const MaskedImage &guide, const Co
 
 void bgpRemoveAllRegion(PlainColor fill, const ConstPage &paper, const Page &page)
 {
-    const MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const int nPad = LayoutOf(page.format).nPad;
     PaintStretch paints;
     paints.fill(PaintOf(fill, page.format));

@@ -89,7 +89,7 @@ int EasingForPlainPaper(const BGPColors &colors)
 
 TargetColors bgpSetPaddingColor(const BGPSettings &settings, const BGPColors &detected, const Page &map)
 {
-    const MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     TargetColors targets{detected, settings.fill, settings.byBackgroundSensitivity * 25 / MAX_BGP_SENSITIVITY};
     if (settings.mode == BackgroundMode::FLATTEN_COLORS) {
         std::ranges::for_each(targets.colors, AddContrast);

@@ -12,7 +12,7 @@
 
 namespace bgp
 {
-#define LOG_DETECTION(...) QM_LOG_AS(LOG_BGP_RESULTS, "bgpColorDetect", __VA_ARGS__)
+#define LOG_DETECTION(...) QM_LOG_AS(LOG_VALUES, "bgpColorDetect", __VA_ARGS__)
 
 namespace
 {
@@ -399,8 +399,8 @@ int PercentOfGroup(const BGPColors &colors, int nGroup)
 
 int bgpColorDetect(const ColorPlanes &planes, const DetectionRules &rules, BGPColors &colors)
 {
-    MessageScope scope(LOG_BGP_STEP, LOG_HERE);
-    QM_LOG(LOG_BGP_RESULTS, "Call bgpGetHistogram_2D.\n");
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
+    QM_LOG(LOG_VALUES, "Call bgpGetHistogram_2D.\n");
     Detection detection{
         planes,
         rules,
@@ -416,8 +416,8 @@ int bgpColorDetect(const ColorPlanes &planes, const DetectionRules &rules, BGPCo
     colors = detection.colors;
     RemoveSmallGroups(colors, rules.nSmallestGroupPercent);
     KeepNeutralOnlyIfAlone(colors);
-    QM_LOG(LOG_BGP_STEP, "pnBGPColorCount[0]=%d\n", colors.nCount);
-    QM_LOG(LOG_BGP_STEP, "pnBGTotalAmount[0]=%d\n", detection.nRemaining);
+    QM_LOG(LOG_INNER, "pnBGPColorCount[0]=%d\n", colors.nCount);
+    QM_LOG(LOG_INNER, "pnBGTotalAmount[0]=%d\n", detection.nRemaining);
     return scope.Out(MSG_SUCCESS);
 }
 } // namespace bgp

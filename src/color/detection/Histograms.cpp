@@ -43,7 +43,7 @@ std::int64_t ShareInBand(std::int64_t llCount)
 
 ChannelCounts bgpGetImageHistogram(const PlaneTriple &planes, const ConstPage &mask, std::uint8_t byMark)
 {
-    const MessageScope scope(LOG_COM, LOG_HERE);
+    const LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     ChannelCounts total = {};
     ForBands(mask.nHeight, [&](int yFrom, int yTo) {
         ChannelCounts counts[2] = {}; // neighbours are mostly equal, and would wait for each other in one table
@@ -65,7 +65,7 @@ ChannelCounts BlurChannels(const ChannelCounts &counts, const Triple &radii)
 
 Buffer<PairCounts> bgpGetHistogram_2D(const ColorPlanes &planes)
 {
-    MessageScope scope(LOG_COM, LOG_HERE);
+    LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     Buffer<PairCounts> pairs = MakeBufferRetry<PairCounts>(1, ZERO_FILLED);
     if (!pairs) {
         LogNoMemory(LOG_HERE, sizeof(PairCounts));
@@ -87,7 +87,7 @@ Buffer<PairCounts> bgpGetHistogram_2D(const ColorPlanes &planes)
 std::optional<LevelPeak> bgpGetCOIInfo2D(const PairCounts &pairs, const Triple &lcc, int k, int nBand,
                                          const PeakRule &rule)
 {
-    const MessageScope scope(LOG_COM, LOG_HERE);
+    const LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     constexpr Triple BLUR_RADII = {5, 2, 2};
     const int nPartner = lcc[PartnerChannel(k)];
     const LevelHistogram counts =

@@ -105,7 +105,7 @@ void CarryMarks(const std::uint8_t *pMap, const int *pnColumns, std::uint8_t *pM
 
 void bgpCheckImageCOI(const ConstPage &page, ColorFilter filter, int nRange, const Page &mask)
 {
-    const MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const PixelLayout layout = LayoutOf(page.format);
     Triple offsets = {layout.nRed, layout.nGreen, layout.nBlue};
     if (filter == ColorFilter::GREEN || filter == ColorFilter::BLUE)
@@ -120,7 +120,7 @@ void bgpCheckImageCOI(const ConstPage &page, ColorFilter filter, int nRange, con
 
 int bgpPatternErosion(const Page &mask, int nPasses)
 {
-    MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (nPasses < 1)
         return scope.Out(MSG_SUCCESS);
     const PageBuffer before = MakeAnalysisPage(mask.nWidth, mask.nHeight, Format::GRAY, LOG_HERE);
@@ -135,25 +135,25 @@ int bgpPatternErosion(const Page &mask, int nPasses)
 
 PageBuffer bgpMaskDilation(const ConstPage &mask)
 {
-    MessageScope scope(LOG_COM, LOG_HERE);
+    LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     PageBuffer grown = MakeAnalysisPage(mask.nWidth, mask.nHeight, Format::GRAY, LOG_HERE);
     ForRows(grown.nHeight, [&](int y) {
         DilateRow(mask.Row(std::max(y - 1, 0)), mask.Row(y), mask.Row(std::min(y + 1, mask.nHeight - 1)), grown.Row(y),
                   mask.nWidth);
     });
-    return scope.OutWith(std::move(grown));
+    return OutWith(scope, std::move(grown));
 }
 
 void bgpMaskFillValue(const Page &mask, std::uint8_t byFrom, std::uint8_t byTo)
 {
-    const MessageScope scope(LOG_COM, LOG_HERE);
+    const LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     ForRows(mask.nHeight, [&](int y) { std::replace(mask.Row(y), mask.Row(y) + mask.nWidth, byFrom, byTo); });
 }
 
 int bgpMarkTargetColor(const PlaneTriple &planes, const BGPTargetColor &box, const ConstPage &mask, const Page &marked,
                        std::uint8_t byMark)
 {
-    const MessageScope scope(LOG_COM, LOG_HERE);
+    const LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     std::atomic<int> nMarked = 0;
     ForRows(mask.nHeight, [&](int y) { nMarked += MarkRow(planes, y, box, mask.Row(y), marked.Row(y), byMark); });
     return nMarked;
@@ -161,7 +161,7 @@ int bgpMarkTargetColor(const PlaneTriple &planes, const BGPTargetColor &box, con
 
 int bgpMarkROIColor(const ColorPlanes &planes, const Page &maskROI, Resolution resolution)
 {
-    MessageScope scope(LOG_BGP_RESULTS, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     const NearestSamples inMap = bgpGetPosition({maskROI, resolution}, planes.Grid());
     if (!inMap)
         return scope.Out(MSG_LOWMEMORY);

@@ -201,7 +201,7 @@ void AddBandCounts(LevelHistogram &total, const LevelHistogram &counts)
 
 LevelHistogram bgpGaussianBlur(const LevelHistogram &counts, int nRadius, std::int64_t llFloor)
 {
-    const MessageScope scope(LOG_BGP_DETAIL, LOG_HERE);
+    const LogScope scope(LOG_HELPERS, LOG_HERE, MESSAGES);
     const int *pnWeights = KERNELS[nRadius - 1];
     LevelHistogram blurred = counts;
     for (int i = 0; i < LEVEL_COUNT; ++i) {
@@ -217,7 +217,7 @@ LevelHistogram bgpGaussianBlur(const LevelHistogram &counts, int nRadius, std::i
 
 PeakSurvey bgpGetCOIInfo(const LevelHistogram &counts, const PeakRule &rule)
 {
-    const MessageScope scope(LOG_COM, LOG_HERE);
+    const LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     PeakSurvey survey;
     Turns(counts, rule).ForPeaks([&](const LevelPeak &peak, int, int, bool bLinkedToNext) {
         if (survey.nPeaks++ == 0)

@@ -171,15 +171,15 @@ void DumpPlanes(const ColorPlanes &planes)
 
 PageBuffer bgpScaleRGB(const ConstPage &page, Resolution resolution, int nDpi, Reduction reduction)
 {
-    MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const SampleGrid pageGrid(page, resolution), grid = pageGrid.At(nDpi);
     PageBuffer scaled =
         MakeAnalysisPage(grid.nWidth, grid.nHeight, page.IsColor() ? Format::RGB : Format::GRAY, LOG_HERE);
     if (!scaled)
-        return scope.OutWith(PageBuffer{});
+        return OutWith(scope, PageBuffer{});
     const NearestSamples inPage = bgpGetPosition(grid, pageGrid);
     if (!inPage)
-        return scope.OutWith(PageBuffer{});
+        return OutWith(scope, PageBuffer{});
     const int nReach = std::clamp(resolution.nX / nDpi / 2, 1, 8);
     const std::span<const int> columns(inPage.columns.get(), grid.nWidth);
     ForRows(grid.nHeight, [&](int y) {
@@ -195,15 +195,15 @@ PageBuffer bgpScaleRGB(const ConstPage &page, Resolution resolution, int nDpi, R
 
 ColorPlanes bgpScaleToRGBLCC(const MaskedImage &source, int nDpi, bool bFillPrint)
 {
-    MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const SampleGrid maskGrid(source.mask, source.maskResolution), grid = maskGrid.At(nDpi);
     ColorPlanes planes = MakePlanes(grid, source.image.IsColor() ? 3 : 1);
     if (!planes)
-        return scope.OutWith(ColorPlanes{});
+        return OutWith(scope, ColorPlanes{});
     const Sampler sampler{source, bgpGetPosition(grid, {source.image, source.imageResolution}),
                           bgpGetPosition(grid, maskGrid), bFillPrint};
     if (!sampler.inImage || !sampler.inMask)
-        return scope.OutWith(ColorPlanes{});
+        return OutWith(scope, ColorPlanes{});
 
     std::atomic<int> nBackground = 0;
     ForRows(grid.nHeight, [&](int y) {
@@ -212,7 +212,7 @@ ColorPlanes bgpScaleToRGBLCC(const MaskedImage &source, int nDpi, bool bFillPrin
     });
     planes.nBackground = nBackground;
     if (!SmoothPlanes(planes))
-        return scope.OutWith(ColorPlanes{});
+        return OutWith(scope, ColorPlanes{});
     DumpPlanes(planes);
     return planes;
 }

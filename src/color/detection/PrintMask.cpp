@@ -107,7 +107,7 @@ void SpreadBits(const ConstPage &bw, const NearestSamples &inBits, bool bSameCol
 
 void bgpThreshold(const ConstPage &page, int nThreshold, const Page &mask, std::uint8_t byPaper)
 {
-    const MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     ForRows(page.nHeight, [&](int y) { ThresholdRow(page, y, nThreshold, mask.Row(y), byPaper); });
 }
 
@@ -145,7 +145,7 @@ int UnsupportedByDynamicThreshold()
 int bgpExtractForegroundDT(const ConstPage &page, Resolution resolution, int nForegroundSensitivity, const Page &mask,
                            Resolution maskResolution, std::uint8_t byPaper)
 {
-    MessageScope scope(LOG_BGP_STEP, LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (resolution.nX != resolution.nY) {
         WrongParameters(LOG_HERE);
         return scope.Out(MSG_NOTSUPPORT);

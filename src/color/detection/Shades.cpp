@@ -116,7 +116,7 @@ bool RunsInto(const ColorBorder &border, int nSamples)
 
 ColorBorder bgpColorMergeAreaRatio(const ConstPage &map, std::uint8_t byColor, std::uint8_t byOther)
 {
-    const MessageScope scope(LOG_COM, LOG_HERE);
+    const LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     std::atomic<int> nLength = 0, nShared = 0;
     ForRows(map.nHeight, [&](int y) {
         const std::uint8_t *pAbove = map.Row(std::max(y - 1, 0)), *pRow = map.Row(y);

@@ -9,9 +9,9 @@ namespace bgp
 namespace
 {
 constexpr MessageOutcome ANSWERS[] = {
-    {MSG_NOTHINGFOUND, {0, SS_NOTHINGFOUND}},
-    {MSG_BADPARAMETER, {ERR_BADVALUE, SS_ILLEGALDATA}},
-    {MSG_NOTSUPPORT, {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED}},
+    {MSG_NOTHINGFOUND, NOTHING_FOUND},
+    {MSG_BADPARAMETER, BAD_DATA},
+    {MSG_NOTSUPPORT, UNSUPPORTED_FUNCTION},
     {MSG_LOWMEMORY, NO_MEMORY},
 };
 
@@ -70,7 +70,7 @@ Outcome CheckEntryPage(const ConstPage &page, const LogPlace &caller)
     WrongParameters(caller);
     if (!page)
         return NO_RECORD;
-    return page.Bits() < 8 ? Outcome{ERR_NOTSUPPORT, SS_BADSCANMODE} : Outcome{ERR_BADVALUE, SS_ILLEGALDATA};
+    return page.Bits() < 8 ? UNSUPPORTED_SCAN_MODE : BAD_DATA;
 }
 
 Resolution KnownOr200Dpi(Resolution resolution)
@@ -80,7 +80,7 @@ Resolution KnownOr200Dpi(Resolution resolution)
 
 void LogNextStep(const LogPlace &engine, const char *szStep)
 {
-    QM_LOG_FROM(LOG_BGP_STEP, engine, "%s\n", szStep);
+    QM_LOG_FROM(LOG_INNER, engine, "%s\n", szStep);
 }
 
 void LogNoMemory(const LogPlace &caller, std::uint64_t unBytes)

@@ -7,7 +7,6 @@
 
 namespace bgp
 {
-constexpr std::uint32_t LOG_BGP_STEP = 0x80000004, LOG_BGP_RESULTS = 0x80000005, LOG_BGP_DETAIL = 0x80000007;
 constexpr std::uint16_t DUMP_MASKS = 5, DUMP_RESULTS = 6, DUMP_PLANES = 7; // debug levels
 
 constexpr int MSG_THRESHOLDFAILED = -7;

@@ -222,7 +222,7 @@ BackingBand FindBand(const ConstPage &src, const Page &dst, const BandSizes &siz
 BackingBand cdcGetBackground(const ConstPage &src, const Page &dst, Resolution resolution, int nBgMemHeight,
                              int nLumDiff)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const BandSizes sizes(resolution);
     if (nBgMemHeight < sizes.nLeastRows) {
         QM_LOG(LOG_API, "Warning!! - Set nBgMemHeight with MinBackgroundLines. Original nBgMemHeight=%d\n",
@@ -240,8 +240,8 @@ BackingBand cdcGetBackground(const ConstPage &src, const Page &dst, Resolution r
     const BackingBand band = FindBand(src, dst, sizes, nBgMemHeight, nLumDiff);
     if (band.nMessage == CDC_NOBACKGROUND)
         cdcNoBackground(LOG_HERE);
-    QM_LOG(LOG_CDC, "Out: pnBgHeight[0] = %d\n", band.nHeight);
-    QM_LOG(LOG_CDC, "Out: pnIsBlackDoc[0] = %d\n", band.bBlackDocument);
+    QM_LOG(LOG_INNER, "Out: pnBgHeight[0] = %d\n", band.nHeight);
+    QM_LOG(LOG_INNER, "Out: pnIsBlackDoc[0] = %d\n", band.bBlackDocument);
     scope.Out(band.nMessage);
     return band;
 }

@@ -38,7 +38,7 @@ int ModeOf(const Histogram &histogram)
 // Half an inch in the middle is left out: a calibration line may run there.
 void cdcGetWBPoint(const ConstPage &rows, Resolution resolution, CDCBacking &backing)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     if (!rows.IsColor())
         return;
     const PixelReader pixels(rows.format);
@@ -56,8 +56,7 @@ void cdcGetWBPoint(const ConstPage &rows, Resolution resolution, CDCBacking &bac
     }
     backing.backgroundWBCbStep = 128 - ModeOf(cb);
     backing.backgroundWBCrStep = 128 - ModeOf(cr);
-    QM_LOG(LOG_CDC_VALUES, "backgroundWB: CbStep=%d, CrStep=%d\n", backing.backgroundWBCbStep,
-           backing.backgroundWBCrStep);
+    QM_LOG(LOG_VALUES, "backgroundWB: CbStep=%d, CrStep=%d\n", backing.backgroundWBCbStep, backing.backgroundWBCrStep);
 }
 
 // Room for the sample of a page.
@@ -141,7 +140,7 @@ bool MeasureLevel(const ConstPage &sample, const CDCDefaultBacking &defaults, CD
 // Level and steps. A backing that is too rough for a step keeps the default one.
 int cdcGetBackgroundValue(const BackingRequest &request, bool bUseLuminance, CDCBacking &backing)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     PageBuffer luminance, chroma;
     if (const int nSampled = SampleLuminanceOf(request.backing, request.resolution, luminance); nSampled != MSG_SUCCESS)
         return scope.Out(nSampled);
@@ -164,7 +163,7 @@ int cdcGetBackgroundValue(const BackingRequest &request, bool bUseLuminance, CDC
 // Judges the two ends of the first rows. *pbEven: they are smooth, and of the backing's level.
 int cdcGetBackgroundValueSide(const BackingRequest &request, CDCBacking &backing, bool *pbEven)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     QM_LOG(LOG_COM, "cdcResize\n");
     PageBuffer sample;
     if (const int nSampled = SampleLuminanceOf(request.firstRows, request.resolution, sample); nSampled != MSG_SUCCESS)
@@ -185,7 +184,7 @@ int cdcGetBackgroundValueSide(const BackingRequest &request, CDCBacking &backing
 // For rows without one level: the backing is black when most of their rim is.
 bool cdcCheckBlackBackground(const BackingRequest &request, CDCBacking &backing)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     const ConstPage &rows = request.firstRows;
     const int nWidth = rows.nWidth, nHeight = rows.nHeight;
     const int nColumns = std::min(rd(0.02 * request.resolution.nX), nWidth),
@@ -210,11 +209,11 @@ bool cdcCheckBlackBackground(const BackingRequest &request, CDCBacking &backing)
         backing.nDoGetBackground = true;
         backing.backgroundVal = backing.backgroundValL = backing.backgroundValR = nLevel;
     }
-    QM_LOG(LOG_CDC_VALUES, "pnDoGetBackground[0]=%d\n", backing.nDoGetBackground);
+    QM_LOG(LOG_VALUES, "pnDoGetBackground[0]=%d\n", backing.nDoGetBackground);
     if (!backing.nDoGetBackground)
         return false;
     for (const char *szEnd : {"", "L", "R"})
-        QM_LOG(LOG_CDC_VALUES, "pnBackgroundVal%s[0]=%d\n", szEnd, nLevel);
+        QM_LOG(LOG_VALUES, "pnBackgroundVal%s[0]=%d\n", szEnd, nLevel);
     return true;
 }
 
@@ -266,12 +265,12 @@ int MeasureAndStore(CDCStateBank &bank, const BackingRequest &request, bool *pbU
 
 int cdcFindBackgroundColor(CDCStateBank &bank, const BackingRequest &request, bool *pbUseLuminance)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     BackingRequest sameRows = request;
     sameRows.firstRows.nHeight = request.backing.nHeight;
     const bool bWished = *pbUseLuminance;
     const bool bEmpty = request.firstRows.IsEmpty() || request.backing.IsEmpty();
     const int nMessage = bEmpty ? cdcNoBackground(LOG_HERE) : MeasureAndStore(bank, sameRows, pbUseLuminance);
-    QM_LOG(LOG_CDC, "Out: nDoUseBackgroundLum=%d, nDoUseBackgroundLumFinal=%d\n", bWished, *pbUseLuminance);
+    QM_LOG(LOG_INNER, "Out: nDoUseBackgroundLum=%d, nDoUseBackgroundLumFinal=%d\n", bWished, *pbUseLuminance);
     return scope.Out(nMessage);
 }

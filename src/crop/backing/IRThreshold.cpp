@@ -30,7 +30,7 @@ void TakeBrightClusters(BGPColors &colors, IRThreshold &result)
 
 IRThreshold cdcGetIRThreshold(const ConstPage &sample)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     IRThreshold result;
     BGPColors colors;
     const int nMessage = QMBGPColorDetection(
@@ -43,7 +43,7 @@ IRThreshold cdcGetIRThreshold(const ConstPage &sample)
                nMessage, colors.nCount);
     else
         TakeBrightClusters(colors, result);
-    QM_LOG(LOG_CDC_VALUES, "pnDoGetIRThreshold[0]=%d, pnIRThreshold[0]=%d\n", result.bMeasured, result.nThreshold);
+    QM_LOG(LOG_VALUES, "pnDoGetIRThreshold[0]=%d, pnIRThreshold[0]=%d\n", result.bMeasured, result.nThreshold);
     scope.Out(result.nMessage);
     return result;
 }

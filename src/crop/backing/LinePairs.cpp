@@ -111,7 +111,7 @@ RowRun FindMovedRows(LineWatch &watch, const SourceRows &rows, Resolution resolu
 
 bool cdcIsLinePairsBGImage(const SourceRows &rows, Resolution resolution)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (rows.nHeight < LeastRows(resolution) || rows.nWidth < 2) {
         scope.Out(cdcNoBackground(LOG_HERE));
         return false;
@@ -126,7 +126,7 @@ bool cdcIsLinePairsBGImage(const SourceRows &rows, Resolution resolution)
 
 int cdcGetLinePairsBackground(const SourceRows &rows, Resolution resolution, int *pnLine)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     if (rows.nHeight < LeastRows(resolution))
         return scope.Out(cdcNoBackground(LOG_HERE));
     const PixelReader pixels(rows.format);
@@ -143,7 +143,7 @@ int cdcGetLinePairsBackground(const SourceRows &rows, Resolution resolution, int
 int cdcCompensateLinePairsBg(const int *pnRefLine, int *pnOutLine, const SourceRows &rows, Resolution resolution,
                              int nDiff)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     const int nMeasuredRows = rd(0.08 * resolution.nY);
     if (rows.IsEmpty() || rows.nHeight < nMeasuredRows)
         return scope.Out(cdcNoBackground(LOG_HERE));

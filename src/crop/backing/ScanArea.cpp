@@ -71,13 +71,13 @@ class Band
 // The rows that are left without the band at one end, and one more. A band that would leave two inches or less is none.
 int cdcDetectScanAreaVertical(const SourceRows &rows, Resolution resolution, bool bFromTop)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const Band band(rows, bFromTop);
     const int nBehindBand = band.FirstRow() - 1;
     const bool bPadding = nBehindBand + 1 < rows.nHeight && nBehindBand > std::max(rd(2.0 * resolution.nY), 0) &&
                           !band.GoesOnBeside(nBehindBand, std::clamp(rd(0.04 * resolution.nX), 1, rows.nWidth));
     const int nScanHeight = bPadding ? nBehindBand : rows.nHeight;
-    QM_LOG(LOG_CDC_VALUES, "Out: ScanHeight=%d\n", nScanHeight);
+    QM_LOG(LOG_VALUES, "Out: ScanHeight=%d\n", nScanHeight);
     scope.Out(MSG_SUCCESS);
     return nScanHeight;
 }
@@ -91,8 +91,8 @@ ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution)
         return whole;
     const ScanArea area = {rows.nHeight - cdcDetectScanAreaVertical(rows, resolution, true),
                            cdcDetectScanAreaVertical(rows, resolution, false)};
-    QM_LOG(LOG_CDC, "nDetectScanAreaHeightT=%d\n", area.nTop);
-    QM_LOG(LOG_CDC, "nDetectScanAreaHeightB=%d\n", area.nBottom);
+    QM_LOG(LOG_INNER, "nDetectScanAreaHeightT=%d\n", area.nTop);
+    QM_LOG(LOG_INNER, "nDetectScanAreaHeightB=%d\n", area.nBottom);
     if (area.nTop < area.nBottom)
         return area;
     QM_LOG(LOG_API, "Detect the top of height of scan area failed. Use the original height.\n");

@@ -144,7 +144,7 @@ int DepthOfBand(const ConstPage &strip, const Border &border, int nResolution)
 
 int cdcCutBorderIndep(const ConstPage &luminance, int nResolution, double dAngle, Border border, int *pnCutLength)
 {
-    CDCScope scope(LOG_HERE, LOG_COM);
+    LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     const int nLength = border.IsHorizontal() ? luminance.nWidth : luminance.nHeight;
     border.nFirst = std::max(border.nFirst, 0);
     border.nEnd = std::min(border.nEnd, nLength);
@@ -176,7 +176,7 @@ int cdcCutBorderIndep(const ConstPage &luminance, int nResolution, double dAngle
 DarkBorderCuts cdcCutDarkBorder(const ConstPage &luminance, int nResolution, double dAngle,
                                 const PerBorder<CDCPoint> &points, const PerBorder<bool> &doSide)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     if (std::min(luminance.nWidth, luminance.nHeight) < rd(nResolution * double(CDC_LEAST_SIDE))) {
         QM_LOG(LOG_API, "Warning!! Too small document.\n");
         return {scope.Out(CDC_TOOSMALL)};
@@ -189,7 +189,7 @@ DarkBorderCuts cdcCutDarkBorder(const ConstPage &luminance, int nResolution, dou
                                   &cuts.pnDoCutSize[border]);
         if (cuts.nMessage < MSG_SUCCESS)
             return {scope.Out(cuts.nMessage)};
-        QM_LOG(LOG_CDC_VALUES, "pnDoCutSize[%d]: %d\n", int(border), cuts.pnDoCutSize[border]);
+        QM_LOG(LOG_VALUES, "pnDoCutSize[%d]: %d\n", int(border), cuts.pnDoCutSize[border]);
     }
     scope.Out(MSG_SUCCESS);
     return cuts;

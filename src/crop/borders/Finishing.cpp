@@ -133,7 +133,7 @@ int CutDarkBorders(PageGeometry &page, PerBorder<int> &shifts)
     const PerBorder<bool> sides = info.DoErodeDarkBorder == DARK_BORDERS_CUT_UNLESS_NAMED
                                       ? info.nNoShadow
                                       : PerBorder<bool>{true, true, true, true};
-    QM_LOG_AS(LOG_CDC, "cdcCropDeskew", "cdcCutDarkBorder\n");
+    QM_LOG_AS(LOG_INNER, "cdcCropDeskew", "cdcCutDarkBorder\n");
     const auto [nMessage, cuts] =
         cdcCutDarkBorder(info.Luminance(), info.SampleResolution, page.search.slant.dAngle, info.nBorderPos, sides);
     info.nBorderPos[CDC_TOP].y += cuts[CDC_TOP];
@@ -246,7 +246,7 @@ void AskForBottomCorner(PageGeometry &page)
 {
     if (page.request.nCDCUseCSBank)
         return;
-    QM_LOG_AS(LOG_CDC_VALUES, "cdcCropDeskew", "cdcFindBottomCorner\n");
+    QM_LOG_AS(LOG_VALUES, "cdcCropDeskew", "cdcFindBottomCorner\n");
     page.RequestHeightLast = cdcFindBottomCorner(page.bank.info.nBorderPos, page.search.slant.dAngle,
                                                  page.request.nWidth, page.request.nHeight);
 }
@@ -344,7 +344,7 @@ void FallBackToGuess(PageGeometry &page)
 
 int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nWidth, int nHeight)
 {
-    const LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    const LogScope scope(LOG_VALUES, LOG_HERE);
     constexpr double LEAST_ANGLE = 1.5;
     constexpr int BOTTOM_SPARE = 25, SIDE_SPARE = 10; // pixels by which the two borders are moved out
     if (std::abs(dAngle) < LEAST_ANGLE)

@@ -2,7 +2,7 @@
 #include "crop/borders/Finishing.h"
 #include "crop/borders/search/Corners.h"
 
-#define LOG_GEOMETRY(...) QM_LOG_AS(LOG_CDC_VALUES, "cdcCropDeskew", __VA_ARGS__)
+#define LOG_GEOMETRY(...) QM_LOG_AS(LOG_VALUES, "cdcCropDeskew", __VA_ARGS__)
 
 namespace
 {
@@ -319,7 +319,7 @@ int FindBordersKeepingEdges(PageGeometry &page)
 
 GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
 {
-    QM_LOG(LOG_CDC, "In.\n");
+    QM_LOG(LOG_INNER, "In.\n");
     CDCInfo &info = bank.info;
     PageGeometry page = {bank, request, {.info = info, .SzEOPGap = bank.in.SzEOPGap}};
     info.dBottomGap = 0;
@@ -345,6 +345,6 @@ GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
     LOG_GEOMETRY("Out: Deskewing-Angle=%f\n", results.dSkewAngle);
     LogPoints(info, "Out", {CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM});
     LOG_GEOMETRY("Out: RequestHeightLast=%d\n", page.RequestHeightLast);
-    QM_LOG(LOG_CDC, "MSGOut: %d\n", nMessage);
+    QM_LOG(LOG_INNER, "MSGOut: %d\n", nMessage);
     return {nMessage, page.RequestHeightLast};
 }

@@ -136,7 +136,7 @@ void FillShadows(const Page &region, const RegionShadows &shadows)
 void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<CDCPoint> &points,
                       double dSlope)
 {
-    QM_LOG(LOG_CDC_VALUES, "In\n");
+    QM_LOG(LOG_VALUES, "In\n");
     const LineShift shift(dSlope);
     const auto Stray = [&](int nCells) { return nCells < 0 ? -shift(-nCells) : shift(nCells); }; // the same both ways
     for (const CDCBorder border : CDC_BORDERS) {
@@ -150,15 +150,15 @@ void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide,
             for (int y = 0; y < planes.region.nHeight; ++y)
                 ClearUpToEdge({planes, border, y}, point.x - Stray(y - point.y));
     }
-    QM_LOG(LOG_CDC_VALUES, "MsgOut: %d\n", MSG_SUCCESS);
+    QM_LOG(LOG_VALUES, "MsgOut: %d\n", MSG_SUCCESS);
 }
 
 int cdcFillROIBorders(const RegionPlanes &planes, const RegionShadows &shadows)
 {
-    QM_LOG(LOG_CDC_VALUES, "In\n");
+    QM_LOG(LOG_VALUES, "In\n");
     const int nMessage = FillOutside(planes);
     if (nMessage == MSG_SUCCESS)
         FillShadows(planes.region, shadows);
-    QM_LOG(LOG_CDC_VALUES, "MsgOut: %d\n", nMessage);
+    QM_LOG(LOG_VALUES, "MsgOut: %d\n", nMessage);
     return nMessage;
 }

@@ -306,7 +306,7 @@ int FillCorners(const Page &page, const CornerScale &scale, CornerShape shape, c
 
 int QMFillCorner(const Page &page, Resolution resolution, CornerShape shape, const PaintColor &color)
 {
-    CDCScope scope(LOG_HERE, LOG_ENGINE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     if (page.IsEmpty())
         return scope.Out(cdcWrongParameters(LOG_HERE));
     const auto [nLower, nHigher] = std::minmax(resolution.nX, resolution.nY);

@@ -34,13 +34,13 @@ struct FoldLine {
 double LengthInBounds(double dLength)
 {
     if (dLength > LONGEST_FOLD) {
-        QM_LOG_AS(LOG_CDC, "QMDetectDogEar", "Warning!! Use too big dDetectLength=%f, reset by default value %f.\n",
+        QM_LOG_AS(LOG_INNER, "QMDetectDogEar", "Warning!! Use too big dDetectLength=%f, reset by default value %f.\n",
                   dLength, LONGEST_FOLD);
         return LONGEST_FOLD;
     }
     if (dLength >= SHORTEST_FOLD)
         return dLength;
-    QM_LOG_AS(LOG_CDC, "QMDetectDogEar", "Warning!! Set a too small dDetectLength=%f, reset by default value %f.\n",
+    QM_LOG_AS(LOG_INNER, "QMDetectDogEar", "Warning!! Set a too small dDetectLength=%f, reset by default value %f.\n",
               dLength, SHORTEST_FOLD);
     return SHORTEST_FOLD;
 }
@@ -118,7 +118,7 @@ std::optional<FoldLine> cdcGetDogEarLine(std::span<const int> profile, const Fol
         dSumY += y;
     });
     if (nCount < nDetectCountMin) {
-        QM_LOG(LOG_CDC_DETAIL, "Detect not enough counting points. nCount=%d, nDetectCountMin=%d\n", nCount,
+        QM_LOG(LOG_HELPERS, "Detect not enough counting points. nCount=%d, nDetectCountMin=%d\n", nCount,
                nDetectCountMin);
         return {};
     }
@@ -159,7 +159,7 @@ void LogFoldLine(const std::optional<FoldLine> &line, int nCorner)
     const auto [dSlope, dAtCorner] = line.value_or(FoldLine{});
     QM_LOG_AS(LOG_COM, "cdcGetDogEarLine", "Out: pdLineA[0]=%f, pdLineB[0]=%f\n", dSlope, dAtCorner);
     QM_LOG_AS(LOG_COM, "cdcGetDogEarLine", "Out: nDoGetDogEarLine=%d\n", line.has_value());
-    QM_LOG_AS(LOG_CDC_VALUES, "QMDetectDogEar", "Detect %d Corner line, nDoGetDogEarLine=%d, dLineA=%f, dLineB=%f\n",
+    QM_LOG_AS(LOG_VALUES, "QMDetectDogEar", "Detect %d Corner line, nDoGetDogEarLine=%d, dLineA=%f, dLineB=%f\n",
               nCorner, line.has_value(), dSlope, dAtCorner);
 }
 

@@ -53,7 +53,7 @@ bool Dominates(const std::uint8_t *pRGB, int nIndex, int nThreshold)
 
 void cdcGetDocEdgesChrominance(const ConstPage &chroma, const Page &map, int nChrDiff)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     if (!HasRoomForDetector(chroma))
         return;
     const int xLast = chroma.nWidth - 1;
@@ -68,7 +68,7 @@ void cdcGetDocEdgesChrominance(const ConstPage &chroma, const Page &map, int nCh
 
 void cdcGetEdgesChrominance(const ConstPage &chroma, const Page &map, int nChrDiff)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     for (int y = 1; y < chroma.nHeight - 1; ++y)
         MarkInnerColumns(ChromaRound(chroma, y, nChrDiff), map.Row(y), chroma.nWidth);
 }

@@ -96,7 +96,7 @@ int FindCutRow(const ConstPage &map, const GapSearch &search, Slope slope)
 
 void cdcRemoveLastEdgeBottom(const Page &map, double dAngle, int nLeftBottomRow, int nBottomRow, double dMargin)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     const int nMargin = tr(CDC_SAMPLE_RESOLUTION * dMargin);
     const LastBottom bottom = {dAngle, nLeftBottomRow + nMargin, std::min(nBottomRow + nMargin, map.nHeight)};
     if (std::abs(dAngle) < LEVEL_BELOW)
@@ -113,7 +113,7 @@ void cdcRemoveLastEdgeBottom(const Page &map, double dAngle, int nLeftBottomRow,
 
 void cdcSeekAndRemoveEdgeBottom(const Page &map, const GapSearch &search)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     if (search.nSearchRows <= search.nWindowRows)
         return;
     const Slope slope(Tangent(-search.dAngle));
@@ -126,7 +126,7 @@ void cdcSeekAndRemoveEdgeBottom(const Page &map, const GapSearch &search)
 
 void cdcRemoveEdgeSide(const Page &map, double dAngle, int nPosX, int nPosY)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     const Slope slope(Tangent(dAngle));
     const int xTop = rd(nPosX - nPosY * Tangent(dAngle));
     for (int y = 0; y < map.nHeight; ++y) {

@@ -82,7 +82,7 @@ VECTOR_FORMS void MergeRow(const std::uint8_t *pIR, std::uint8_t *pCells, int nW
 
 int cdcGetDocIREdges(const ConstPage &sample, const Page &irMap, int nThreshold)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_DETAIL);
+    LogScope scope(LOG_HELPERS, LOG_HERE, MESSAGES);
     if (!HasRoomForDetector(sample))
         return scope.Out(MSG_SUCCESS);
 
@@ -97,6 +97,6 @@ int cdcGetDocIREdges(const ConstPage &sample, const Page &irMap, int nThreshold)
 
 void cdcMergeIREdges(const ConstPage &irMap, const Page &map)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     ForRows(map.nHeight, [&](int y) { MergeRow(irMap.Row(y), map.Row(y), map.nWidth); });
 }

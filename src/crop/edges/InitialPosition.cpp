@@ -122,7 +122,7 @@ int FindBottom(const ConstPage &map)
 
 int cdcFindInitPositions(const ConstPage &map, DocPosition *pPosition)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     const int xLast = map.nWidth - 1, yLast = map.nHeight - 1;
     *pPosition = {.nTop = 1, .nLeft = 1, .nRight = xLast, .nBottom = yLast};
 

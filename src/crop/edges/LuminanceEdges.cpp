@@ -168,7 +168,7 @@ void MarkBackingRow(CellRows rows, std::uint8_t *pCells, int nWidth, const Backi
 
 void cdcGetDocEdges(const ConstPage &sample, const Page &map, const EdgeSearch &search)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     if (!HasRoomForDetector(sample))
         return;
     MarkGradients(sample, map, search);
@@ -182,7 +182,7 @@ void cdcGetDocEdges(const ConstPage &sample, const Page &map, const EdgeSearch &
 
 void cdcGetDocEdgesV(const ConstPage &sample, const Page &map, const EdgeSearch &search)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     if (!HasRoomForDetector(sample))
         return;
     const Thresholds limits = ThresholdsOf(search.nLumDiff, 0.9);
@@ -195,7 +195,7 @@ void cdcGetDocEdgesV(const ConstPage &sample, const Page &map, const EdgeSearch 
 
 void cdcGetEdges(const ConstPage &sample, const Page &map, const BackingEdgeSearch &search)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     if (!HasRoomForDetector(sample))
         return;
     for (int y = 1; y < sample.nHeight - 1; ++y)

@@ -55,13 +55,13 @@ void ClearRunsAtBothEnds(std::uint8_t *pFirst, std::ptrdiff_t nStep, int nCells)
 
 int cdcDilateMask(const ConstPage &src, const Page &dst, std::uint8_t byMask, int nTimes)
 {
-    CDCScope scope(LOG_HERE, LOG_MASK);
+    LogScope scope(LOG_MASK, LOG_HERE, MESSAGES);
     return scope.Out(Morph(src, dst, byMask, nTimes, std::bit_or<std::uint8_t>()));
 }
 
 int cdcErodeMask(const ConstPage &src, const Page &dst, std::uint8_t byMask, int nTimes)
 {
-    CDCScope scope(LOG_HERE, LOG_MASK);
+    LogScope scope(LOG_MASK, LOG_HERE, MESSAGES);
     return scope.Out(Morph(src, dst, byMask, nTimes, std::bit_and<std::uint8_t>()));
 }
 

@@ -77,7 +77,7 @@ void MarkOffBacking(const ConstPage &sample, const Page &map, CellColumns column
 void cdcGetBlackBackgroundEdge(const ConstPage &sample, const ConstPage &roi, const Page &map, const EdgeSearch &search,
                                std::uint8_t byCode)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     if (search.nBacking >= DARK_BACKING_BELOW || !HasRoomForDetector(sample))
         return;
 

@@ -50,7 +50,7 @@ void CountMarks(const ConstPage &map, const Page &toTheLeft, const Page &above)
 
 int cdcGetDocBGRegionEdgesOnly(const Page &map)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_DETAIL);
+    LogScope scope(LOG_HELPERS, LOG_HERE, MESSAGES);
     if (map.IsEmpty())
         return scope.Out(MSG_SUCCESS);
     const PageBuffer toTheLeft = MakePage(map.nWidth + 1, map.nHeight), above = MakePage(map.nWidth, map.nHeight + 1);

@@ -198,7 +198,7 @@ double MeanAngle(const Votes &votes, int nCentre)
 
 bool cdcGetSkewedAngle(const ConstPage &map, const SkewSearch &search, double *pdAngle)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     Voting voting = PlanVoting(map, search);
     const DocPosition &position = search.position;
     const int nSpacing = std::min(voting.nColumnSpacing, voting.nRowSpacing);

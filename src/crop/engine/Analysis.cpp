@@ -125,7 +125,7 @@ int BeginPage(CDCStateBank &bank, CDCPage &page)
     if (const int nMessage = cdcSetScanInfo(bank, ScanInfoOf(bank, page)); nMessage != MSG_SUCCESS)
         return nMessage;
     bank.in.nScannedHeight = page.ScannedRows().nHeight;
-    LOG_DRIVER(LOG_CDC, "pCDCIn->nScannedHeight=%d\n", bank.in.nScannedHeight);
+    LOG_DRIVER(LOG_INNER, "pCDCIn->nScannedHeight=%d\n", bank.in.nScannedHeight);
     return cdcSetTopExImageNext(bank.in, page.ScannedRows());
 }
 
@@ -133,7 +133,7 @@ int BeginPage(CDCStateBank &bank, CDCPage &page)
 
 int FindBorders(CDCStateBank &bank, const CDCPage &page, CDCContResult &result)
 {
-    LOG_DRIVER(LOG_CDC, "cdcPreprocessing\n");
+    LOG_DRIVER(LOG_INNER, "cdcPreprocessing\n");
     const int nMessage = cdcPreprocessing(bank, page, &result.nBadPixels);
     // Two sides that belong together are both cropped, however little one of them shows.
     const bool bPaired = bank.info.DoCropReferFront && bank.info.DoDeskewReferFront;
@@ -177,7 +177,7 @@ int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
         return cdcWrongParameters(LOG_HERE);
     if (page.rows.PixelBytes() < 1 || std::min(page.resolution.nX, page.resolution.nY) < LEAST_RESOLUTION)
         return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
-    LOG_DRIVER(LOG_CDC, "cdcCheckSeries\n");
+    LOG_DRIVER(LOG_INNER, "cdcCheckSeries\n");
     page.tuning = {.model = cdcCheckSeries(settings.wVID, settings.wPID),
                    .nDisableUseBackground = page.side.nDisableUseBackground,
                    .DoRoughCrop = settings.DoRoughCrop,
@@ -212,7 +212,7 @@ void cdcPrepareCardSearch(CDCStateBank &bank)
         return;
     }
     info.DetectDocType = 0;
-    QM_LOG(LOG_CDC, "Disable %s mode. dCroppedImageLength=%f\n",
+    QM_LOG(LOG_INNER, "Disable %s mode. dCroppedImageLength=%f\n",
            bWithBorder ? "CDCLFS_TaiwanIDwBorder" : "CDCLFS_TaiwanID", dLength);
 }
 
@@ -226,7 +226,7 @@ CDCPoint cdcOriginInSource(const CDCStateBank &bank)
 CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCContSideSettings &side,
                                   const SourceRows &rows, Resolution resolution)
 {
-    CDCScope scope(LOG_HERE, LOG_ENGINE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     CDCStateBank &bank = cdcEngine().Bank();
     cdcDeletePage(bank);
     CDCPage page{settings, side, rows, resolution};

@@ -19,11 +19,6 @@ constexpr int CDC_NOOUTPUT = -102;
 // What a message means to the library's caller.
 Outcome OutcomeOfCrop(int nMessage);
 
-// Levels of the log beside LOG_API (warnings, errors), LOG_STEP (entries) and LOG_ENGINE (driver, read-out).
-constexpr std::uint32_t LOG_CDC = 0x80000004;        // entry and exit of the steps
-constexpr std::uint32_t LOG_CDC_VALUES = 0x80000005; // what they find
-constexpr std::uint32_t LOG_CDC_DETAIL = 0x80000007; // samplers, detectors and the like
-
 constexpr int CDC_SAMPLE_RESOLUTION = 100; // all analysis works on samples of so many dots per inch
 constexpr int CDC_EDGE_FRAME = 16;         // cells round the edge and region planes, which may be read without a test
 constexpr int CDC_LARGEST_SIDE = 65535;    // pixels
@@ -62,11 +57,6 @@ constexpr int cdcLevelOfPaper(int nRed, int nGreen, int nBlue)
 
 // A debug image at CDC_SAMPLE_RESOLUTION.
 void cdcSaveSamples(const ConstPage &samples, const char *szName);
-
-// Round a step:  CDCScope scope(LOG_HERE); ... return scope.Out(MSG_SUCCESS);
-struct CDCScope : MessageScope {
-    explicit CDCScope(const LogPlace &place, std::uint32_t unLevel = LOG_CDC) : MessageScope(unLevel, place) {}
-};
 
 // Each writes its line and gives the message back:  return cdcNoMemory(LOG_HERE, nBytes);
 inline int cdcNoMemory(const LogPlace &place, std::uint64_t unBytes)
@@ -109,20 +99,3 @@ RowTable JoinRows(const ConstPage &above, const SourceRows &middle, const Source
 
 // Pixels only. The page has the rows' size and format.
 void CopyRows(const SourceRows &src, const Page &dst);
-
-// A page that outlives the call which made it:  lasting = Keep(MakePageRetry(...)).  Emptied by  lasting = {}.
-struct LastingPage : Page {
-    LastingBuffer<std::uint8_t> block;
-};
-
-inline LastingPage Keep(PageBuffer &&page)
-{
-    if (!page)
-        return {};
-    return {page, LastingBuffer<std::uint8_t>(page.block.release())};
-}
-
-template <class T> LastingBuffer<T> Keep(Buffer<T> &&buffer)
-{
-    return LastingBuffer<T>(buffer.release());
-}

@@ -13,9 +13,9 @@ Outcome CheckPage(const ConstPage &page, Resolution resolution)
     if (!page || page.nHeight < 1 || page.nBytesPerLine < 1)
         return NO_RECORD;
     if (page.PixelBytes() < 1)
-        return {ERR_NOTSUPPORT, SS_BADSCANMODE};
+        return UNSUPPORTED_SCAN_MODE;
     if (page.nWidth < 1 || resolution.nX < 1 || resolution.nY < 1)
-        return {ERR_BADVALUE, SS_ILLEGALDATA};
+        return BAD_DATA;
     return SUCCESS;
 }
 
@@ -108,7 +108,7 @@ CDCAnswer AnalysePage(const ConstPage &page, Resolution resolution, CDCRequest &
 
 CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCRequest request)
 {
-    CDCScope scope(LOG_HERE, LOG_STEP);
+    LogScope scope(LOG_STEP, LOG_HERE, MESSAGES);
     QM_LOG_VALUES(LOG_STEP, __func__, "In", {"lSrcBitsPerPixel", page.Bits()},
                   {"lSrcChannelSeq", LayoutOf(page.format).nSequence}, {"lSrcWidth", page.nWidth},
                   {"lSrcHeight", page.nHeight}, {"lSrcBytesPerLine", page.nBytesPerLine},

@@ -72,20 +72,20 @@ void ApplyGroupRules(const CDCTuning &tuning, CDCBacking &backing, CDCTunedOptio
 
 void LogModel(const LogPlace &place, const CDCModel &model)
 {
-    QM_LOG_FROM(LOG_CDC, place, "In: VID=0x%4x\n", model.wVID);
-    QM_LOG_FROM(LOG_CDC, place, "In: PID=0x%4x\n", model.wPID);
-    QM_LOG_FROM(LOG_CDC, place, "In: ModelSeries=%d\n", model.nSeries);
+    QM_LOG_FROM(LOG_INNER, place, "In: VID=0x%4x\n", model.wVID);
+    QM_LOG_FROM(LOG_INNER, place, "In: PID=0x%4x\n", model.wPID);
+    QM_LOG_FROM(LOG_INNER, place, "In: ModelSeries=%d\n", model.nSeries);
 }
 
 void LogBackingUse(const char *szLead, const CDCTunedOptions &options)
 {
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModelBg", szLead, LOGGED_FIELD(options, DoUseBackgroundLum),
+    QM_LOG_VALUES(LOG_VALUES, "cdcCheckModelBg", szLead, LOGGED_FIELD(options, DoUseBackgroundLum),
                   LOGGED_FIELD(options, DoUseBackgroundChr));
 }
 
 void LogSteps(const char *szLead, bool bRear, const CDCBacking &backing)
 {
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModelBgAdjust", szLead,
+    QM_LOG_VALUES(LOG_VALUES, "cdcCheckModelBgAdjust", szLead,
                   {bRear ? "DoDetectHorizontalB" : "DoDetectHorizontalA", backing.nDoDetectHorizontal},
                   {bRear ? "IsLinePairB" : "IsLinePairA", backing.IsLinePair},
                   {bRear ? "BackgroundLumDiffB" : "BackgroundLumDiffA", backing.BackgroundLumDiff},
@@ -94,14 +94,14 @@ void LogSteps(const char *szLead, bool bRear, const CDCBacking &backing)
 
 void LogTuning(const CDCTuning &tuning, Resolution resolution)
 {
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModel", "In", LOGGED_FIELD(tuning, IsRearSide), {"Depth", 8},
+    QM_LOG_VALUES(LOG_VALUES, "cdcCheckModel", "In", LOGGED_FIELD(tuning, IsRearSide), {"Depth", 8},
                   {"ResolutionX", resolution.nX}, {"ResolutionY", resolution.nY}, LOGGED_FIELD(tuning, DoRoughCrop),
                   LOGGED_FIELD(tuning, DoRoughCropForCS));
 }
 
 void LogOptions(const char *szLead, const CDCTunedOptions &options)
 {
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModel", szLead, LOGGED_FIELD(options, DisableDetectBadPixels),
+    QM_LOG_VALUES(LOG_VALUES, "cdcCheckModel", szLead, LOGGED_FIELD(options, DisableDetectBadPixels),
                   LOGGED_FIELD(options, DoFillBadPixels), LOGGED_FIELD(options, IsPageMode),
                   LOGGED_FIELD(options, DoUseBackgroundLum), LOGGED_FIELD(options, DoUseBackgroundChr),
                   LOGGED_FIELD(options, DoDetectCornerTop), LOGGED_FIELD(options, DoDetectCornerBottom),
@@ -110,7 +110,7 @@ void LogOptions(const char *szLead, const CDCTunedOptions &options)
 
 void LogCarrierSheet(const char *szLead, const CDCCarrierSheetOptions &options)
 {
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcCheckModelCS", szLead, LOGGED_FIELD(options, CSType),
+    QM_LOG_VALUES(LOG_VALUES, "cdcCheckModelCS", szLead, LOGGED_FIELD(options, CSType),
                   LOGGED_FIELD(options, DoBlackBGPassCrop));
 }
 } // namespace
@@ -122,7 +122,7 @@ std::span<const CDCModelRow> cdcKnownModels()
 
 CDCModel cdcCheckSeries(std::uint16_t wVID, std::uint16_t wPID, std::span<const CDCModelRow> models)
 {
-    QM_LOG(LOG_CDC, "In\n");
+    QM_LOG(LOG_INNER, "In\n");
     CDCModel model = {.wVID = wVID, .wPID = wPID};
     for (const CDCModelRow &row : models) {
         if (row.wVID != wVID)
@@ -139,7 +139,7 @@ CDCModel cdcCheckSeries(std::uint16_t wVID, std::uint16_t wPID, std::span<const 
 
 void cdcCheckModelBg(const CDCTuning &tuning, CDCTunedOptions &options)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     LogModel(LOG_HERE, tuning.model);
     LogBackingUse("In", options);
     if (tuning.nDoInternalSettings && !tuning.nDisableUseBackground) {
@@ -151,9 +151,9 @@ void cdcCheckModelBg(const CDCTuning &tuning, CDCTunedOptions &options)
 
 void cdcCheckModelBgAdjust(const CDCTuning &tuning, int nDefaultBGLumDiff, CDCBacking &backing)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     LogModel(LOG_HERE, tuning.model);
-    QM_LOG_VALUES(LOG_CDC_VALUES, __func__, "In", {"nDoRoughCrop", tuning.DoRoughCrop},
+    QM_LOG_VALUES(LOG_VALUES, __func__, "In", {"nDoRoughCrop", tuning.DoRoughCrop},
                   LOGGED_FIELD(tuning, DoRoughCropForCS));
     LogSteps("In", tuning.IsRearSide, backing);
     int &nLumDiff = backing.BackgroundLumDiff, &nLumVDiff = backing.BackgroundLumVDiff;
@@ -175,7 +175,7 @@ void cdcCheckModelBgAdjust(const CDCTuning &tuning, int nDefaultBGLumDiff, CDCBa
 
 void cdcCheckModel(const CDCTuning &tuning, Resolution resolution, CDCBacking &backing, CDCTunedOptions &options)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     LogModel(LOG_HERE, tuning.model);
     LogTuning(tuning, resolution);
     LogOptions("In", options);
@@ -194,12 +194,12 @@ void cdcCheckModel(const CDCTuning &tuning, Resolution resolution, CDCBacking &b
     if (options.DetectSideRange > CDC_USUAL_SIDE_RANGE)
         backing.nDoDetectSideDiff = false;
     LogOptions("Out", options);
-    QM_LOG(LOG_CDC_VALUES, "Out: nDoDetectHorizontal=%d\n", backing.nDoDetectHorizontal);
+    QM_LOG(LOG_VALUES, "Out: nDoDetectHorizontal=%d\n", backing.nDoDetectHorizontal);
 }
 
 void cdcCheckModelCS(const CDCModel &model, CDCCarrierSheetOptions &options)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     LogModel(LOG_HERE, model);
     LogCarrierSheet("In", options);
     if (model.bSeries6Vendor && (options.CSType < 1 || options.CSType > 63))

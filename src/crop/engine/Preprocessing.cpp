@@ -10,7 +10,7 @@
 #include <cmath>
 #include <cstring>
 
-#define LOG_STEP_OF(...) QM_LOG_AS(LOG_CDC_VALUES, "cdcPreprocessing", __VA_ARGS__)
+#define LOG_STEP_OF(...) QM_LOG_AS(LOG_VALUES, "cdcPreprocessing", __VA_ARGS__)
 
 namespace
 {
@@ -241,7 +241,7 @@ int InfraredThreshold(const CDCBacking &backing)
 {
     const int nDiff = backing.BackgroundLumDiff, nBelowBacking = 255 - backing.backgroundVal - nDiff;
     const int nThreshold = nBelowBacking < nDiff ? nDiff : nBelowBacking;
-    QM_LOG_AS(LOG_CDC, "cdcPreprocessing", "Non-IR image Edge threshold: nDoHasIRImage=%d, nIREdgeThreshold=%d.\n", 0,
+    QM_LOG_AS(LOG_INNER, "cdcPreprocessing", "Non-IR image Edge threshold: nDoHasIRImage=%d, nIREdgeThreshold=%d.\n", 0,
               nThreshold);
     return nThreshold;
 }
@@ -321,7 +321,7 @@ int MapEdges(const Preprocessing &work)
 void LogSamples(const CDCInfo &info)
 {
     QM_LOG_VALUES(
-        LOG_CDC_VALUES, "cdcPreprocessing", "Out", LOGGED_FIELD(info, SampleWidth), LOGGED_FIELD(info, SampleHeight),
+        LOG_VALUES, "cdcPreprocessing", "Out", LOGGED_FIELD(info, SampleWidth), LOGGED_FIELD(info, SampleHeight),
         LOGGED_FIELD(info, SmpHeightMemDiff), LOGGED_FIELD(info, SmpHeightExtra), LOGGED_FIELD(info, nScaleOriginPos),
         LOGGED_FIELD(info, SampleResolution), {"EdgeOriginX", CDC_EDGE_FRAME}, {"EdgeOriginY", CDC_EDGE_FRAME},
         {"Info->nDocPos_Top", info.nDocPos_Top}, {"Info->nDocPos_Left", info.nDocPos_Left},
@@ -383,7 +383,7 @@ int cdcMarkLuminanceEdges(const CDCStateBank &bank, const ConstPage &samples, co
 
 int cdcPreprocessing(CDCStateBank &bank, const CDCPage &page, int *pnBadPixels)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (cdcCheckPageSize(page.ScannedRows(), page.resolution) == CDC_TOOSMALL) {
         QM_LOG(LOG_API, "Warning!! Too small document.\n");
         return scope.Out(CDC_TOOSMALL);

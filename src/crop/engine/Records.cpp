@@ -10,7 +10,6 @@
 
 namespace
 {
-constexpr std::uint32_t LOG_RESET = 0x80000007;
 
 constexpr int LIGHT_BACKING = 91;              // from this level on a dark border is expected round the sheet
 constexpr int LIGHTEST_SWITCHED_BACKING = 144; // a lighter one cannot be told from paper
@@ -44,7 +43,7 @@ CDCPageSettings SettingsThatApply(const CDCStateBank &bank, const CDCScanInfo &s
     settings.nDoGetROI =
         settings.DoSwitchBackground && bank.bg.nDoUseBackgroundLum && backing.IsAtMost(LIGHTEST_SWITCHED_BACKING);
     if (backing.nDoGetBackground && backing.backgroundVal >= LIGHT_BACKING) {
-        QM_LOG_AS(LOG_CDC_VALUES, "cdcSetScanInfo",
+        QM_LOG_AS(LOG_VALUES, "cdcSetScanInfo",
                   "In: Add dExtraCropDarkBorder=%f on borders according to backgroundVal=%d.\n",
                   scan.dExtraCropDarkBorder, backing.backgroundVal);
         for (double &dExtraCrop : settings.ExtraCrop)
@@ -80,22 +79,22 @@ int TakeOverKeptRows(CDCRun &run)
 void LogScanInfo(const CDCScanInfo &scan)
 {
     const CDCPageSettings &given = scan.settings;
-    QM_LOG_VALUES(
-        LOG_CDC_VALUES, "cdcSetScanInfo", "In", LOGGED_FIELD(scan, IsRearSide), LOGGED_FIELD(given, AdaptiveMode),
-        LOGGED_FIELD(given, DoCrop), LOGGED_FIELD(given, nDoCropWithinImage), LOGGED_FIELD(given, DoDeskew),
-        LOGGED_FIELD(given, DoSwitchBackground), LOGGED_FIELD(given, DoKeepShadow), LOGGED_FIELD(scan, IsPageMode),
-        LOGGED_FIELD(scan, DoUseBackgroundLum), LOGGED_FIELD(scan, DoUseBackgroundChr),
-        LOGGED_FIELD(scan, doGetBackgroundRegionEdge), LOGGED_FIELD(given, doDetectDocCutCorners),
-        LOGGED_FIELD(given, dCutCornersShortSideLength), LOGGED_FIELD(given, IsNoOutput),
-        LOGGED_FIELD(given, DoCropReferFront), LOGGED_FIELD(given, DoDeskewReferFront),
-        LOGGED_FIELD(given, DisableDetectBadPixels), LOGGED_FIELD(given, DoFillBadPixels),
-        LOGGED_FIELD(given, DoFillCalibrationLine), LOGGED_FIELD(given, DoErodeDarkBorder));
+    QM_LOG_VALUES(LOG_VALUES, "cdcSetScanInfo", "In", LOGGED_FIELD(scan, IsRearSide), LOGGED_FIELD(given, AdaptiveMode),
+                  LOGGED_FIELD(given, DoCrop), LOGGED_FIELD(given, nDoCropWithinImage), LOGGED_FIELD(given, DoDeskew),
+                  LOGGED_FIELD(given, DoSwitchBackground), LOGGED_FIELD(given, DoKeepShadow),
+                  LOGGED_FIELD(scan, IsPageMode), LOGGED_FIELD(scan, DoUseBackgroundLum),
+                  LOGGED_FIELD(scan, DoUseBackgroundChr), LOGGED_FIELD(scan, doGetBackgroundRegionEdge),
+                  LOGGED_FIELD(given, doDetectDocCutCorners), LOGGED_FIELD(given, dCutCornersShortSideLength),
+                  LOGGED_FIELD(given, IsNoOutput), LOGGED_FIELD(given, DoCropReferFront),
+                  LOGGED_FIELD(given, DoDeskewReferFront), LOGGED_FIELD(given, DisableDetectBadPixels),
+                  LOGGED_FIELD(given, DoFillBadPixels), LOGGED_FIELD(given, DoFillCalibrationLine),
+                  LOGGED_FIELD(given, DoErodeDarkBorder));
 }
 
 void LogScanLengths(const CDCScanInfo &scan, int nWidth)
 {
     const CDCPageSettings &given = scan.settings;
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcSetScanInfo", "In", {"Width", nWidth}, {"XResolution", scan.resolution.nX},
+    QM_LOG_VALUES(LOG_VALUES, "cdcSetScanInfo", "In", {"Width", nWidth}, {"XResolution", scan.resolution.nX},
                   {"YResolution", scan.resolution.nY}, LOGGED_FIELD(scan, SzEOPGap),
                   LOGGED_FIELD(scan, dExtraCropDarkBorder), {"ExtraCropT", given.ExtraCrop[CDC_TOP]},
                   {"ExtraCropB", given.ExtraCrop[CDC_BOTTOM]}, {"ExtraCropL", given.ExtraCrop[CDC_LEFT]},
@@ -111,7 +110,7 @@ void LogScanLengths(const CDCScanInfo &scan, int nWidth)
 
 void LogBackgroundInfo(bool IsRearSide, const CDCBacking &backing, int nLineSize, const CDCPadding &padding)
 {
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcSetBackgroundInfo", "In", {"IsRearSide", IsRearSide},
+    QM_LOG_VALUES(LOG_VALUES, "cdcSetBackgroundInfo", "In", {"IsRearSide", IsRearSide},
                   {"DoDetectSide", backing.nDoDetectSide}, {"DoDetectHorizontal", backing.nDoDetectHorizontal},
                   LOGGED_FIELD(backing, IsLinePair), {"LineSize", nLineSize}, {"BackgroundVal", backing.backgroundVal},
                   LOGGED_FIELD(backing, BackgroundLumDiff), LOGGED_FIELD(backing, BackgroundLumVDiff),
@@ -147,7 +146,7 @@ int cdcSetBackgroundInfo(CDCStateBank &bank, bool IsRearSide, CDCBacking measure
     }
     if (measured.IsLinePair && !KeepLinePairs(measured, pnBgLine, nLineSize)) {
         const int nMessage = cdcNoMemory(LOG_HERE, 2 * sizeof(int) * std::uint64_t(nLineSize));
-        QM_LOG(LOG_CDC_VALUES, "Out=%d\n", nMessage);
+        QM_LOG(LOG_VALUES, "Out=%d\n", nMessage);
         return nMessage;
     }
     bank.bg.side[IsRearSide] = std::move(measured);
@@ -155,19 +154,19 @@ int cdcSetBackgroundInfo(CDCStateBank &bank, bool IsRearSide, CDCBacking measure
     cdcSetPaddingInfo(bank.bg, padding);
     bank.bg.nHasDocBGColor = false;
     bank.bg.DocBGColor = {};
-    QM_LOG(LOG_CDC_VALUES, "Out=%d\n", MSG_SUCCESS);
+    QM_LOG(LOG_VALUES, "Out=%d\n", MSG_SUCCESS);
     return MSG_SUCCESS;
 }
 
 void cdcSetPaddingInfo(CDCBackgroundInfo &bg, const CDCPadding &padding)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     bg.padding = padding;
 }
 
 int cdcSetScanInfo(CDCStateBank &bank, const CDCScanInfo &scan)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     LogScanInfo(scan);
     LogScanLengths(scan, bank.in.side[scan.IsRearSide].nWidth);
     CDCIn &in = bank.in;
@@ -194,7 +193,7 @@ void cdcSetCSTerminateState(CDCInfo &info, int nState)
 {
     if (info.DoDeskewReferFront || info.DoCropReferFront)
         info.nCSTerminateState = nState;
-    QM_LOG(LOG_CDC, "Out\n");
+    QM_LOG(LOG_INNER, "Out\n");
 }
 
 void cdcResetInfo(CDCStateBank &bank, bool IsRearSide)
@@ -214,7 +213,7 @@ void cdcResetInfo(CDCStateBank &bank, bool IsRearSide)
         bank.info.nReferFrontSide = bank.info.nCSTerminateState = CDC_REAR;
         bank.info.nFrontDoGetAngle = 0;
     }
-    QM_LOG(LOG_RESET, "cdcResetInfo: Out\n");
+    QM_LOG(LOG_HELPERS, "cdcResetInfo: Out\n");
 }
 
 void cdcDeleteInputInfo(CDCIn &in)

@@ -29,7 +29,7 @@ void TakeRows(BackingSearch &search, bool bFromBottom)
 // Whether that ends the search, with a band or with a failure.
 bool TryColumns(BackingSearch &search, const char *szWhere, int x, int nWidth, double dDepth)
 {
-    LOG_DRIVER(LOG_CDC, "cdcGetBackground : %s\n", szWhere);
+    LOG_DRIVER(LOG_INNER, "cdcGetBackground : %s\n", szWhere);
     const int nRows = search.firstRows.nHeight;
     search.nBandWidth = nWidth;
     search.band = cdcGetBackground(search.firstRows.Region(x, 0, nWidth, nRows),

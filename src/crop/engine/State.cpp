@@ -43,7 +43,7 @@ CDCEngine &cdcEngine()
 
 void QMResetCDC()
 {
-    CDCScope scope(LOG_HERE, LOG_ENGINE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     CDCEngine &engine = cdcEngine();
     CDCStateBank &bank = engine.Bank() = {};
     cdcResetInfo(bank, CDC_FRONT);

@@ -62,7 +62,7 @@ int MeanOfBacking(const CDCStateBank &bank, const SourceRows &page, const Strip 
 
 int cdcBgCompensation(CDCStateBank &bank, const SourceRows &page)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (!ShowsGap(bank))
         return scope.Out(MSG_SUCCESS);
     const Strip strip = StripAboveDocument(bank, page);
@@ -74,8 +74,8 @@ int cdcBgCompensation(CDCStateBank &bank, const SourceRows &page)
     if (const int nMean = MeanOfBacking(bank, page, strip); nMean >= 0)
         for (int *pnLevel : {&backing.backgroundVal, &backing.backgroundValL, &backing.backgroundValR})
             *pnLevel = rd(*pnLevel * 0.4 + nMean * 0.6);
-    QM_LOG(LOG_CDC_VALUES, "Out: pBg->backgroundVal=%d\n", backing.backgroundVal);
-    QM_LOG(LOG_CDC_VALUES, "Out: pBg->backgroundValL=%d\n", backing.backgroundValL);
-    QM_LOG(LOG_CDC_VALUES, "Out: pBg->backgroundValR=%d\n", backing.backgroundValR);
+    QM_LOG(LOG_VALUES, "Out: pBg->backgroundVal=%d\n", backing.backgroundVal);
+    QM_LOG(LOG_VALUES, "Out: pBg->backgroundValL=%d\n", backing.backgroundValL);
+    QM_LOG(LOG_VALUES, "Out: pBg->backgroundValR=%d\n", backing.backgroundValR);
     return scope.Out(MSG_SUCCESS);
 }

@@ -41,7 +41,7 @@ int SiftAppendedEdges(const CDCStateBank &bank, int nRows)
     const PageBuffer infrared = MakePageRetry(info.SampleWidth, nRows);
     if (!infrared)
         return cdcNoMemory(LOG_HERE, std::uint64_t(info.SampleWidth) * nRows);
-    QM_LOG(LOG_CDC_VALUES, "cdcConvertImageIntoIRImage for nonuniform black BG\n");
+    QM_LOG(LOG_VALUES, "cdcConvertImageIntoIRImage for nonuniform black BG\n");
     cdcConvertImageIntoIRImage(Appended(info.Luminance(), nRows), {}, infrared, 0);
     const Page irEdges = Appended(info.IREdges(), nRows);
     const int nMessage =

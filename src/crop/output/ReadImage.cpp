@@ -11,9 +11,6 @@
 namespace
 {
 
-constexpr Outcome BAD_DATA = {ERR_BADVALUE, SS_ILLEGALDATA};
-constexpr Outcome BAD_FORMAT = {ERR_NOTSUPPORT, SS_BADSCANMODE};
-
 bool IsGrayOrColor(Format format)
 {
     return LayoutOf(format).nBits >= 8;
@@ -27,7 +24,7 @@ Outcome CheckRequest(const CDCReadRequest &request, std::uint8_t **pDes)
     if (!pDes)
         return NO_RECORD;
     if (!IsGrayOrColor(page.format))
-        return BAD_FORMAT;
+        return UNSUPPORTED_SCAN_MODE;
     if (page.nWidth < 1 || request.resolution.nX < 1 || request.resolution.nY < 1 ||
         page.nBytesPerLine < BytesOfPixels(page.nWidth, page.format))
         return BAD_DATA;
@@ -106,7 +103,7 @@ CDCReadResult ReadPages(const CDCReadRequest &request, std::uint8_t **pDes)
         return FailAndReset(checked);
     }
     if (request.page.IsColor() ? !IsGrayOrColor(request.format) : request.format != Format::GRAY)
-        return {BAD_FORMAT};
+        return {UNSUPPORTED_SCAN_MODE};
 
     const bool bFollowed = request.following && request.following.nHeight >= 1;
     if (!bFollowed && (request.following || request.following.nHeight >= 1))
@@ -143,7 +140,7 @@ Page CloseUpRows(const Page &page, int nWidth, int nHeight)
 
 CDCReadResult cdcReadImage(const CDCReadRequest &request, std::uint8_t **pDes)
 {
-    CDCScope scope(LOG_HERE, LOG_STEP);
+    LogScope scope(LOG_STEP, LOG_HERE, MESSAGES);
     LogRequest(request);
     const CDCReadResult result = ReadPages(request, pDes);
     QM_LOG_VALUES(LOG_STEP, __func__, "Out", {"*plDetectedDocType", result.nDetectedDocType},

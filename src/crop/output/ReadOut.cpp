@@ -86,7 +86,7 @@ int ThresholdOfPaper(const CDCBackgroundInfo &bg)
     const int nLevel = cdcLevelOfPaper(bg.DocBGColor.byRed, bg.DocBGColor.byGreen, bg.DocBGColor.byBlue);
     if (!bg.nHasDocBGColor || nLevel < 97 || nLevel > 192)
         return -1;
-    LOG_READ(LOG_CDC_VALUES, "Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", nLevel);
+    LOG_READ(LOG_VALUES, "Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", nLevel);
     return nLevel;
 }
 
@@ -97,8 +97,8 @@ int ErodeBorders(const CDCStateBank &bank, const Page &page, const ConstPage &ma
         info.DoErodeDarkBorder == DARK_BORDERS_IN_DOC_COLOR || info.DoErodeDarkBorder == DARK_BORDERS_TORN_IN_DOC_COLOR;
     const bool bUnlimited = !bDocumentColor && std::ranges::min(info.EdgeFill) < 0.005;
     if (bUnlimited)
-        LOG_READ(LOG_CDC_VALUES, "Enable nSetPadColor by setting nIsUnlimit = 1.\n");
-    LOG_READ(LOG_CDC, "cdcErodeDarkBorder%s\n", mask ? "" : " wo pbyOutMaskROI");
+        LOG_READ(LOG_VALUES, "Enable nSetPadColor by setting nIsUnlimit = 1.\n");
+    LOG_READ(LOG_INNER, "cdcErodeDarkBorder%s\n", mask ? "" : " wo pbyOutMaskROI");
     return cdcErodeDarkBorder(page, bank.in.Resolutions(),
                               {.bAdaptive = info.AdaptiveMode,
                                .bStrong = info.DoErodeDarkBorder == DARK_BORDERS_TORN,
@@ -130,7 +130,7 @@ bool HasCutCorners(const CDCStateBank &bank, const ConstPage &mask)
 
 int MakeImage(CDCStateBank &bank, const SourceRows &source, const Page &output, CDCImage &image)
 {
-    LOG_READ(LOG_CDC, "cdcGetOutputImage%s\n", bank.info.DoSwitchBackground ? "WithBgSwitch" : "");
+    LOG_READ(LOG_INNER, "cdcGetOutputImage%s\n", bank.info.DoSwitchBackground ? "WithBgSwitch" : "");
     if (const int nMessage = cdcGetOutputImage(bank, source, output, &image.padding); nMessage < MSG_SUCCESS)
         return nMessage;
     const FoundCard card = FindCard(bank, output);
@@ -172,7 +172,7 @@ int KeepFollowingRows(CDCIn &in, SourceRows following)
         LOG_READ(LOG_API, "Warning!!Set the maximum srcBottomHeight to 0.5*srcWidth.\n");
         following.nHeight = following.nWidth / 2;
     }
-    LOG_READ(LOG_CDC, "cdcSetTopImageNext\n");
+    LOG_READ(LOG_INNER, "cdcSetTopImageNext\n");
     return cdcSetTopImageNext(in, following);
 }
 
@@ -180,7 +180,7 @@ int KeepFollowingRows(CDCIn &in, SourceRows following)
 
 CDCImage QMReadCDCImage_2D(CDCStateBank &bank, const SourceRows &page, const SourceRows &following, const Page &output)
 {
-    CDCScope scope(LOG_HERE, LOG_ENGINE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     CDCImage image = {CheckPages(bank, page, output),
                       bank.out.OutWidth,
                       bank.out.OutHeight,
@@ -193,7 +193,7 @@ CDCImage QMReadCDCImage_2D(CDCStateBank &bank, const SourceRows &page, const Sou
         else
             image.nMessage = MakeImage(bank, page, output, image);
         if (image.nMessage == MSG_SUCCESS) {
-            QM_LOG(LOG_CDC, "cdcBgCompensation\n");
+            QM_LOG(LOG_INNER, "cdcBgCompensation\n");
             image.nMessage = cdcBgCompensation(bank, page);
         }
         cdcDeletePage(bank);
@@ -206,7 +206,7 @@ CDCImage QMReadCDCImage_2D(CDCStateBank &bank, const SourceRows &page, const Sou
 
 int cdcResetCDCPage_2D(CDCStateBank &bank, const SourceRows &page, const Page &output)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (!output || output.nWidth != page.nWidth || output.nHeight != page.nHeight)
         return scope.Out(cdcWrongParameters(LOG_HERE));
     if (output.IsColor() != page.IsColor())

@@ -167,7 +167,7 @@ void RenderPixels(const Rendering &job, int y, Span pixels)
 
 void cdcThread_GetOutputImage(const Rendering &job)
 {
-    const LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    const LogScope scope(LOG_VALUES, LOG_HERE);
     const int nWidth = job.output.nWidth, nTile = job.bank.out.nOutRotation % 180 ? TURNED_TILE : nWidth;
     ForBands(job.output.nHeight, [&](int yFrom, int yTo) {
         for (int x = 0; x < nWidth; x += std::min(nTile, nWidth - x))
@@ -250,7 +250,7 @@ int RenderWindow(CDCStateBank &bank, const SourceRows &page, const Page &output,
         backing.emplace(bank, source);
     }
     MakeMask(bank);
-    QM_LOG(LOG_CDC_VALUES, "Call cdcThread_GetOutputImage%s with %d threads.\n", backing ? "WithBgSwitch" : "", 1);
+    QM_LOG(LOG_VALUES, "Call cdcThread_GetOutputImage%s with %d threads.\n", backing ? "WithBgSwitch" : "", 1);
     cdcThread_GetOutputImage({bank, source, interpolation, FixedTurnOf(bank.out.dOutSkewAngle[bank.in.IsRearSide]),
                               CalibratedAreaOf(bank.in.calibration, source), backing, output, bank.out.outMaskROI,
                               padding});
@@ -259,9 +259,8 @@ int RenderWindow(CDCStateBank &bank, const SourceRows &page, const Page &output,
 
 void LogPadding(const LogPlace &place, const RenderedPadding &padding)
 {
-    QM_LOG_FROM(LOG_CDC_VALUES, place, "Out: Has outImage Pad color pnDoPadDocBGColor[0]=%d\n",
-                padding.bIsDocumentColor);
-    QM_LOG_FROM(LOG_CDC_VALUES, place, "Out: OutImage Pad color pbyDstImagePadVal-[0]=%d, [1]=%d, [2]=%d\n",
+    QM_LOG_FROM(LOG_VALUES, place, "Out: Has outImage Pad color pnDoPadDocBGColor[0]=%d\n", padding.bIsDocumentColor);
+    QM_LOG_FROM(LOG_VALUES, place, "Out: OutImage Pad color pbyDstImagePadVal-[0]=%d, [1]=%d, [2]=%d\n",
                 padding.color.byRed, padding.color.byGreen, padding.color.byBlue);
 }
 
@@ -300,7 +299,7 @@ int cdcGetOutputImage(CDCStateBank &bank, const SourceRows &page, const Page &ou
 {
     const LogPlace place = {__FILE_NAME__, __LINE__,
                             bank.info.DoSwitchBackground ? "cdcGetOutputImageWithBgSwitch" : __func__};
-    CDCScope scope(place);
+    LogScope scope(LOG_INNER, place, MESSAGES);
     *pPadding = {FirstPaddingColor(bank, output.format)};
     const int nMessage = RenderWindow(bank, page, output, *pPadding);
     if (nMessage == MSG_SUCCESS && PadsWithDocument(bank))
@@ -312,7 +311,7 @@ int cdcGetOutputImage(CDCStateBank &bank, const SourceRows &page, const Page &ou
     results.nErrorFlag = nMessage < MSG_SUCCESS;
     results.nLastImageBottomLeftPos -= bank.Run().topImageNext.nHeight;
     results.nLastImageBottomPos -= bank.Run().topImageNext.nHeight;
-    QM_LOG(LOG_CDC_VALUES, "Out: pInfo->nLastImageBottomLeftPos=%d\n", results.nLastImageBottomLeftPos);
-    QM_LOG(LOG_CDC_VALUES, "Out: pInfo->nLastImageBottomPos=%d\n", results.nLastImageBottomPos);
+    QM_LOG(LOG_VALUES, "Out: pInfo->nLastImageBottomLeftPos=%d\n", results.nLastImageBottomLeftPos);
+    QM_LOG(LOG_VALUES, "Out: pInfo->nLastImageBottomPos=%d\n", results.nLastImageBottomPos);
     return scope.Out(nMessage);
 }

@@ -116,7 +116,7 @@ void StoreCut(CDCStateBank &bank, const Cut &cut)
     out.CropPosY_End = window.nBottom;
     out.OutWidth = IsOnItsSide(out) ? window.Height() : window.Width();
     out.OutHeight = IsOnItsSide(out) ? window.Width() : window.Height();
-    QM_LOG_VALUES(LOG_CDC_VALUES, "cdcGetOutputImageSize", "Out", LOGGED_FIELD(out, CropPosY_Beg),
+    QM_LOG_VALUES(LOG_VALUES, "cdcGetOutputImageSize", "Out", LOGGED_FIELD(out, CropPosY_Beg),
                   LOGGED_FIELD(out, CropPosY_End), LOGGED_FIELD(out, CropPosX_Beg), LOGGED_FIELD(out, CropPosX_End),
                   LOGGED_FIELD(out, OutWidth), LOGGED_FIELD(out, OutHeight));
 }
@@ -130,7 +130,7 @@ int NearestRightAngle(int nAngle)
 
 int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     CDCSideResults &results = bank.Results();
     bank.out.nOutRotation = NearestRightAngle(nRotateAngle);
     if (!bank.info.DoDeskew && std::abs(results.dSkewAngle) < LEAST_UPRIGHT_SKEW)
@@ -172,7 +172,7 @@ void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front, int nLastSide)
 
 int cdcGetCSOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight, bool nDoCropWithinImage)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const bool bOfPage = std::exchange(bank.info.nDoCropWithinImage, nDoCropWithinImage);
     const int nMessage = cdcGetOutputImageSize(bank, nRotateAngle, nWidth, nHeight);
     bank.info.nDoCropWithinImage = bOfPage;

@@ -223,7 +223,7 @@ void RestoreSides(const CDCColumnMap &columns, int nSideRange)
 
 int cdcGetBadPixels_8u(const SourceRows &rows, const BadPixelSearch &search, const CDCColumnMap &columns)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     if (!HasRoomForColumnSearch(rows, search.resolution) || search.nDiffThr < 1)
         return 0;
     const Buffer<std::uint16_t> sums = MakeBufferRetry<std::uint16_t>(rows.RowBytes(), ZERO_FILLED);

@@ -197,7 +197,7 @@ void PlanCorrection(const SourceRows &rows, const CalibrationSearch &search, Str
 
 bool cdcDetectBGCalibrationLine(const SourceRows &rows, const CalibrationSearch &search, const CDCColumnMap &columns)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     const Distances reach(search.resolution.nX);
     if (!HasRoomForColumnSearch(rows, search.resolution) ||
         reach.nSearch + reach.nEdge + reach.nSide >= rows.nWidth / 2)

@@ -20,13 +20,13 @@ int KeepRows(const CDCIn &in, const SourceRows &rows, LastingPage &kept)
 
 int cdcSetTopExImageNext(CDCIn &in, const SourceRows &area)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const int nRows = std::min(area.nWidth / 4, area.nHeight);
     return scope.Out(KeepRows(in, area.Rows(area.nHeight - nRows, nRows), in.side[in.IsRearSide].topExImageNext));
 }
 
 int cdcSetTopImageNext(CDCIn &in, const SourceRows &following)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     return scope.Out(KeepRows(in, following, in.side[in.IsRearSide].topImageNext));
 }

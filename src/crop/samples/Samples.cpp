@@ -68,7 +68,7 @@ int Resize(RowAt rowAt, int nWidth, int nHeight, Format format, const Sampling &
 
 SampleSize cdcGetResizeInfo(int nWidth, int nHeight, SampleScale scale, int nHeightEx, int nTopLines)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_DETAIL);
+    LogScope scope(LOG_HELPERS, LOG_HERE, MESSAGES);
     if (!(scale.fX >= 0.01f && scale.fY >= 0.01f))
         return {scope.Out(cdcWrongParameters(LOG_HERE))};
 
@@ -93,21 +93,21 @@ SampleSize cdcGetResizeInfo(int nWidth, int nHeight, SampleScale scale, int nHei
 int cdcResizeFromTwoInputs(const ConstPage &top, const SourceRows &rows, const Sampling &sampling,
                            const Page &luminance, const Page &chroma)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     const auto rowAt = [&](int y) { return y < top.nHeight ? top.Row(y) : rows.Row(y - top.nHeight); };
     return scope.Out(Resize(rowAt, rows.nWidth, top.nHeight + rows.nHeight, rows.format, sampling, luminance, chroma));
 }
 
 int cdcResize(const ConstPage &src, const Sampling &sampling, const Page &luminance, const Page &chroma)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_DETAIL);
+    LogScope scope(LOG_HELPERS, LOG_HERE, MESSAGES);
     const auto rowAt = [&](int y) { return src.Row(y); };
     return scope.Out(Resize(rowAt, src.nWidth, src.nHeight, src.format, sampling, luminance, chroma));
 }
 
 void cdcResizeChrominance(const ConstPage &src, const Sampling &sampling, const Page &chroma)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     const Steps steps(sampling.scale);
     const PixelReader pixels(src.format);
     for (int y = 0; y < chroma.nHeight; ++y) {
@@ -122,7 +122,7 @@ void cdcResizeChrominance(const ConstPage &src, const Sampling &sampling, const 
 
 void cdcResizeRGB(const ConstPage &src, SampleScale scale, const Page &rgb)
 {
-    LogScope scope(LOG_CDC_DETAIL, LOG_HERE);
+    LogScope scope(LOG_HELPERS, LOG_HERE);
     const Steps steps(scale);
     const PixelReader pixels(src.format);
     ForRows(rgb.nHeight, [&](int y) {
@@ -147,7 +147,7 @@ void cdcResizeLine(const int *pnLine, int nWidth, const Sampling &sampling, int 
 
 void cdcConvertImageIntoIRImage(const ConstPage &luminance, const ConstPage &chroma, const Page &ir, int nChrThreshold)
 {
-    LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    LogScope scope(LOG_VALUES, LOG_HERE);
     ForRows(ir.nHeight, [&](int y) {
         const int nWidth = ir.nWidth;
         std::uint8_t *pIR = ir.Row(y);

@@ -10,8 +10,6 @@
 
 namespace
 {
-constexpr Outcome BAD_FORMAT = {ERR_NOTSUPPORT, SS_BADSCANMODE};
-constexpr Outcome BAD_VALUE = {ERR_BADVALUE, SS_ILLEGALDATA};
 
 constexpr MessageOutcome FILTER_OUTCOMES[] = {
     {MSG_SUCCESS, SUCCESS},
@@ -28,10 +26,10 @@ int RadiusFor(Resolution resolution)
 Outcome CheckRequest(const ConstPage &src, const FilterRequest &request)
 {
     if (src.Bits() < 8)
-        return BAD_FORMAT;
+        return UNSUPPORTED_SCAN_MODE;
     if (src.IsEmpty() || request.nStrength < 0 || request.nStrength > MAX_FILTER_STRENGTH)
-        return BAD_VALUE;
-    return KnowsSequence(src, request.nSequence) ? SUCCESS : BAD_FORMAT;
+        return BAD_DATA;
+    return KnowsSequence(src, request.nSequence) ? SUCCESS : UNSUPPORTED_SCAN_MODE;
 }
 
 void LogRequest(const LogPlace &entry, const ConstPage &src, const FilterRequest &request, const char *szStrength)
@@ -58,7 +56,7 @@ Outcome FilterPage(const LogPlace &place, const ConstPage &src, std::uint8_t **p
     if (!outcome.Failed())
         outcome = destination.Make(src.nWidth, src.nHeight, src.format, src.nBytesPerLine);
     if (!outcome.Failed())
-        outcome = OutcomeOf(kernel(destination.page, RadiusFor(request.resolution)), FILTER_OUTCOMES, BAD_VALUE);
+        outcome = OutcomeOf(kernel(destination.page, RadiusFor(request.resolution)), FILTER_OUTCOMES, BAD_DATA);
     if (outcome.Failed())
         QM_LOG_FROM(LOG_API, place, "Error!!\n");
     else

@@ -188,7 +188,7 @@ int FilterPixels(const ConstPage &src, const Page &dst, int nSequence, const Rul
 int RunFilter(const LogPlace &place, const ConstPage &src, const Page &dst, std::optional<int> sequence,
               const std::optional<Rule> &rule)
 {
-    MessageScope scope(LOG_ENGINE, place);
+    LogScope scope(LOG_ENGINE, place, MESSAGES);
     const bool bFormat = sequence ? src.IsColor() && KnowsSequence(src, *sequence) : src.format == Format::GRAY;
     const bool bSound = bFormat && !src.IsEmpty() && rule && IsFilterRadius(rule->nRadius);
     const int nMessage = bSound ? FilterPixels(src, dst, sequence.value_or(0), *rule) : MSG_BADPARAMETER;

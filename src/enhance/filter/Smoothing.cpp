@@ -11,7 +11,6 @@
 
 namespace
 {
-constexpr std::uint32_t LOG_FILTER_STEP = 0x80000004;
 
 // ---- Radius 1: the weights are powers of two, and no tap loses anything ----
 
@@ -109,7 +108,7 @@ template <int RADIUS> void SmoothStrip(const ConstPage &src, const Page &dst, in
 
 void fConvolveAtCenter_8u(const ConstPage &src, const Page &dst, int nRadius)
 {
-    const MessageScope scope(LOG_FILTER_STEP, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (nRadius == 1)
         return Smooth121(src, dst);
     constexpr decltype(&SmoothStrip<3>) FROM_RADIUS_3[] = {SmoothStrip<3>, SmoothStrip<4>, SmoothStrip<5>,

@@ -11,7 +11,7 @@ constexpr std::uint32_t LOG_PHOTO_CASE = 8, LOG_PHOTO_VALUES = 9, LOG_PHOTO_SIZE
 // QM_LOG_FROM with an arrow in front: "->" into a step and "<-" out of it, "=>" and "<=" for the whole page.
 #define LOG_PHOTO_ARROW(unLevel, szArrow, place, szFormat, ...)                                                        \
     do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+        if (IsLogging())                                                                                               \
             WriteDebugLog(unLevel, "", szArrow, "[%s:%d] %s " szFormat, place.szFile, place.nLine,                     \
                           place.szFunction __VA_OPT__(, ) __VA_ARGS__);                                                \
     } while (false)

@@ -86,7 +86,7 @@ bool LoadUnit(const std::string &folder, const UnitNames &names, UnitCalibration
     return true;
 }
 
-void Keep(Calibrations calibrations)
+void Install(Calibrations calibrations)
 {
     const platform::Hold lock(platform::LOCK_MAGNIFICATION);
     std::swap(loaded, calibrations);
@@ -107,7 +107,7 @@ std::int32_t IM_Initialize(const std::string &folder)
         IM_Terminate();
         return ERR_LOWMEMORY;
     }
-    Keep(std::move(read));
+    Install(std::move(read));
     QM_LOG_AT(LOG_API, "image magnification Initialize finish\n");
     return 0;
 }
@@ -115,7 +115,7 @@ std::int32_t IM_Initialize(const std::string &folder)
 void IM_Terminate()
 {
     QM_LOG_AT(LOG_API, "image magnification Terminate\n");
-    Keep({});
+    Install({});
     QM_LOG_AT(LOG_API, "image magnification Terminate finish\n");
 }
 

@@ -15,7 +15,6 @@
 
 namespace
 {
-constexpr std::uint32_t LOG_FILTER = 0x80000007;
 constexpr std::int64_t PIXELS_WORTH_A_THREAD = 1 << 18;
 
 struct FilterTask {
@@ -202,26 +201,26 @@ int SpreadFrame(const Page &map, std::uint8_t byMask, int nTop, int nBottom, int
 
 int comErode3x3_C1M(const ConstPage &src, const Page &dst, const ConstPage &mask, int nPasses)
 {
-    const LogScope scope(LOG_FILTER, LOG_HERE);
+    const LogScope scope(LOG_HELPERS, LOG_HERE);
     return RunPasses<Minimum>({src, dst, mask}, nPasses);
 }
 
 int comDilate3x3_C1M(const ConstPage &src, const Page &dst, const ConstPage &mask, int nPasses)
 {
-    const LogScope scope(LOG_FILTER, LOG_HERE);
+    const LogScope scope(LOG_HELPERS, LOG_HERE);
     return RunPasses<Maximum>({src, dst, mask}, nPasses);
 }
 
 int comClose3x3_C1M(const ConstPage &src, const Page &dst, const ConstPage &mask, int nPasses)
 {
-    const LogScope scope(LOG_FILTER, LOG_HERE);
+    const LogScope scope(LOG_HELPERS, LOG_HERE);
     const int nResult = comDilate3x3_C1M(src, dst, mask, nPasses);
     return nResult != 0 ? nResult : comErode3x3_C1M(dst, dst, mask, nPasses);
 }
 
 int comGaussianFilter3x3_C1M(const ConstPage &src, const Page &dst, const ConstPage &mask)
 {
-    const LogScope scope(LOG_FILTER, LOG_HERE);
+    const LogScope scope(LOG_HELPERS, LOG_HERE);
     return src && dst ? RunFilter<GaussianFilter>({src, dst, mask}) : ERR_BADVALUE;
 }
 

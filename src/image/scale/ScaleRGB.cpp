@@ -10,7 +10,6 @@
 
 namespace
 {
-constexpr std::uint32_t LOG_SCALE = 0x80000004;
 constexpr std::int64_t PIXELS_WORTH_A_THREAD = 1 << 18;
 constexpr int BORDER = 16, SHIFT = 12; // of the position tables
 
@@ -113,9 +112,9 @@ std::int32_t CheckAndScale(const ConstPage &src, const Page &dst, Resolution fro
 
 std::int32_t comScaleRGB(const ConstPage &src, const Page &dst, Resolution srcResolution, Resolution dstResolution)
 {
-    QM_LOG(LOG_SCALE, "In\n");
+    QM_LOG(LOG_INNER, "In\n");
     const std::int32_t lResult = CheckAndScale(src, dst, srcResolution, dstResolution);
-    QM_LOG(LOG_SCALE, "MSGOut: %d\n",
+    QM_LOG(LOG_INNER, "MSGOut: %d\n",
            lResult == 0               ? MSG_SUCCESS
            : lResult == ERR_LOWMEMORY ? MSG_LOWMEMORY
                                       : MSG_BADPARAMETER);

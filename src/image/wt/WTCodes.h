@@ -19,7 +19,7 @@ constexpr int WT_BADSEED = -24;        // the seed pixel carries the mark alread
 // itself.
 #define WT_LOG(szFormat, ...)                                                                                          \
     do {                                                                                                               \
-        if (DebugLevel.load(std::memory_order_relaxed) != 0)                                                           \
+        if (IsLogging())                                                                                               \
             WriteDebugLog(LOG_PLAIN, "", "", "\n[%s:%d]\n " szFormat, __FILE_NAME__,                                   \
                           __LINE__ __VA_OPT__(, ) __VA_ARGS__);                                                        \
     } while (false)

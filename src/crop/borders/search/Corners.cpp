@@ -122,7 +122,7 @@ void MoveSidesToCorners(BorderSearch &search, CDCBorder end, const CornerRuns &r
 
 void cdcDetectBottomCorner(BorderSearch &search, std::uint8_t byEdgeMask, int nBandHalf, int nCornerCount)
 {
-    QM_LOG(LOG_CDC_VALUES, "In\n");
+    QM_LOG(LOG_VALUES, "In\n");
     const Marks marks = {search.info.Edges(), byEdgeMask};
     const LineShift shift(search.slant.dSlope);
     const CDCPoint bottom = search.info.nBorderPos[CDC_BOTTOM];
@@ -145,5 +145,5 @@ void cdcDetectBottomCorner(BorderSearch &search, std::uint8_t byEdgeMask, int nB
                 side.x = ColumnOfSide(*point, side.y, search.slant);
             search.nSideFound[border] = true;
         }
-    QM_LOG(LOG_CDC_VALUES, "MsgOut: %d\n", MSG_SUCCESS);
+    QM_LOG(LOG_VALUES, "MsgOut: %d\n", MSG_SUCCESS);
 }

@@ -214,7 +214,7 @@ bool SearchLine(BorderSearch &search, const EndScan &scan, const EndLimits &limi
 
 int SearchEnd(BorderSearch &search, CDCBorder end, const EndLimits &limits, const LogPlace &place)
 {
-    CDCScope scope(place, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, place, MESSAGES);
     CDCInfo &info = search.info;
     const Buffer<CDCPoint> cells = MakeBufferRetry<CDCPoint>(info.SampleWidth);
     if (!cells)

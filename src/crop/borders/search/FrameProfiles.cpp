@@ -67,7 +67,7 @@ FrameProfiles MakeFrameProfiles(int nWidth, int nHeight)
 
 int cdcCompensateRotatedBorder(const ConstPage &edges, double dAngle, int nMaxGap, int nMinRun, FrameProfiles &profiles)
 {
-    CDCScope scope(LOG_HERE, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     if (std::abs(dAngle) < STRAIGHT)
         return scope.Out(MSG_SUCCESS);
     if (edges.nWidth < nMinRun || edges.nHeight < nMinRun) {

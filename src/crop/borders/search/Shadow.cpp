@@ -208,7 +208,7 @@ int WalkTopOrBottom(const Profile &profile, const ShadowLimits &limits)
     return 0;
 }
 
-int NoShadow(CDCScope &scope, const LogPlace &place)
+int NoShadow(LogScope &scope, const LogPlace &place)
 {
     QM_LOG_FROM(LOG_API, place, "Warning!! No shadow.\n");
     scope.Out(CDC_NOSHADOW);
@@ -220,7 +220,7 @@ int NoShadow(CDCScope &scope, const LogPlace &place)
 int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
                       const ShadowLimits &limits, bool nIsCorner)
 {
-    CDCScope scope(LOG_HERE, LOG_COM);
+    LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     const std::optional<Profile> profile = ProfileAcross(luminance, border, cells, limits);
     if (!profile)
         return NoShadow(scope, LOG_HERE);
@@ -231,7 +231,7 @@ int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<co
 int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
                       const ShadowLimits &limits)
 {
-    CDCScope scope(LOG_HERE, LOG_COM);
+    LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
     const std::optional<Profile> profile = ProfileAcross(luminance, border, cells, limits);
     if (!profile)
         return NoShadow(scope, LOG_HERE);

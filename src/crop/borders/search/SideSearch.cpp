@@ -156,7 +156,7 @@ bool SearchLine(BorderSearch &search, const SideScan &scan, const SideLimits &li
 
 int SearchSide(BorderSearch &search, CDCBorder side, const SideLimits &limits, const LogPlace &place)
 {
-    CDCScope scope(place, LOG_CDC_VALUES);
+    LogScope scope(LOG_VALUES, place, MESSAGES);
     const SideScan scan = ScanOf(search, side);
     const Buffer<CDCPoint> cells = MakeBufferRetry<CDCPoint>(scan.edges.nHeight);
     if (!cells)

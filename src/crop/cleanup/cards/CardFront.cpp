@@ -184,7 +184,7 @@ SampleSpan SnapToEdges(SampleSpan ends, const CardProfile &edges)
 
 std::optional<SampleRectangle> cdcCheckTaiwanIDCardFront(const CardPage &page, const ConstPage &redMask)
 {
-    const LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    const LogScope scope(LOG_VALUES, LOG_HERE);
     std::optional<SampleSpan> ends = FindEnds(page, redMask, false);
     if (!ends && !(ends = FindEnds(page, redMask, true)))
         return {};

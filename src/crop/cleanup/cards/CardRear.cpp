@@ -64,7 +64,7 @@ std::optional<SampleSpan> FindTinted(const CardProfile &colors, int nTolerance, 
 
 std::optional<SampleRectangle> cdcCheckTaiwanIDCardRear(const CardPage &page, const ConstPage &darkMask)
 {
-    const LogScope scope(LOG_CDC_VALUES, LOG_HERE);
+    const LogScope scope(LOG_VALUES, LOG_HERE);
     if (!ShowsPattern(page, darkMask, false) && !ShowsPattern(page, darkMask, true))
         return {};
     const std::optional<SampleSpan> lengthwise = FindTinted(page.along.colors, page.nTolerance, 120, 80);

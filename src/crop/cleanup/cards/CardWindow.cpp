@@ -3,7 +3,6 @@
 
 namespace
 {
-constexpr Outcome UNPROCESSED = {0, SS_NOTHINGFOUND};
 
 // Where a stretch of nWanted pixels begins that has the same middle, unless the page's first edge is in the way.
 int StartOfCentred(int nFirst, int nSize, int nWanted)
@@ -23,7 +22,7 @@ Outcome cdcLaminatorFixedSize(ConstPage &page, Resolution resolution, std::optio
     const int nHeight = std::min(card.y + card.nHeight, page.nHeight) - y;
     if (nWidth < 1 || nHeight < 1) {
         QM_LOG(LOG_API, "Warning!! Unprocessed\n");
-        return UNPROCESSED;
+        return NOTHING_FOUND;
     }
     if (setSize) {
         const int xSet = StartOfCentred(x, nWidth, setSize->nWidth),

@@ -108,7 +108,7 @@ FoundCard CardInPixels(const SampleRectangle &rectangle, SampleScale scale)
 
 FoundCard cdcBoundaryRemoveFixedSize(const ConstPage &page, Resolution resolution, const CardSearch &search)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     const std::optional<FixedSize> size = cdcGetLFSDocSize(search, page.nWidth >= page.nHeight);
     if (!size)
         return NoCard(page, MSG_NOTSUPPORT);
@@ -142,7 +142,7 @@ FoundCard cdcBoundaryRemoveFixedSize(const ConstPage &page, Resolution resolutio
 
 FoundCard QMLaminatorFixedSize(const ConstPage &page, Resolution resolution, const CardSearch &search)
 {
-    CDCScope scope(LOG_HERE, LOG_ENGINE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     FoundCard card;
     if (page.IsEmpty()) {
         card = NoCard(page, cdcWrongParameters(LOG_HERE));
@@ -154,12 +154,12 @@ FoundCard QMLaminatorFixedSize(const ConstPage &page, Resolution resolution, con
     } else {
         card = cdcTaiwanIDCard(page, resolution, search);
     }
-    QM_LOG(LOG_CDC, "Out: DoGetDoc=%d\n", card.bFound);
-    QM_LOG(LOG_CDC, "Out: DocType=%d\n", card.nDocType);
-    QM_LOG(LOG_CDC, "Out: X=%d\n", card.x);
-    QM_LOG(LOG_CDC, "Out: Y=%d\n", card.y);
-    QM_LOG(LOG_CDC, "Out: SizeX=%d\n", card.nWidth);
-    QM_LOG(LOG_CDC, "Out: SizeY=%d\n", card.nHeight);
+    QM_LOG(LOG_INNER, "Out: DoGetDoc=%d\n", card.bFound);
+    QM_LOG(LOG_INNER, "Out: DocType=%d\n", card.nDocType);
+    QM_LOG(LOG_INNER, "Out: X=%d\n", card.x);
+    QM_LOG(LOG_INNER, "Out: Y=%d\n", card.y);
+    QM_LOG(LOG_INNER, "Out: SizeX=%d\n", card.nWidth);
+    QM_LOG(LOG_INNER, "Out: SizeY=%d\n", card.nHeight);
     scope.Out(card.nMessage);
     return card;
 }

@@ -83,11 +83,11 @@ void LogFace(const char *szCheck, const std::optional<SampleRectangle> &found, c
     if (DebugLevel == 0)
         return;
     const auto [columns, rows] = found.value_or(SampleRectangle{{{0, samples.nWidth}, {0, samples.nHeight}}});
-    QM_LOG_AS(LOG_CDC_VALUES, szCheck, "Out: nIsIDCard=%d\n", found.has_value());
-    QM_LOG_AS(LOG_CDC_VALUES, szCheck, "Out: X=%d\n", columns.nFirst);
-    QM_LOG_AS(LOG_CDC_VALUES, szCheck, "Out: Y=%d\n", rows.nFirst);
-    QM_LOG_AS(LOG_CDC_VALUES, szCheck, "Out: SizeX=%d\n", columns.nSize);
-    QM_LOG_AS(LOG_CDC_VALUES, szCheck, "Out: SizeY=%d\n", rows.nSize);
+    QM_LOG_AS(LOG_VALUES, szCheck, "Out: nIsIDCard=%d\n", found.has_value());
+    QM_LOG_AS(LOG_VALUES, szCheck, "Out: X=%d\n", columns.nFirst);
+    QM_LOG_AS(LOG_VALUES, szCheck, "Out: Y=%d\n", rows.nFirst);
+    QM_LOG_AS(LOG_VALUES, szCheck, "Out: SizeX=%d\n", columns.nSize);
+    QM_LOG_AS(LOG_VALUES, szCheck, "Out: SizeY=%d\n", rows.nSize);
 }
 
 FoundCard FindEitherFace(const ConstPage &page, SampleScale scale, const ConstPage &edgeMap, int nTolerance)
@@ -119,7 +119,7 @@ FoundCard FindEitherFace(const ConstPage &page, SampleScale scale, const ConstPa
 
 FoundCard cdcTaiwanIDCard(const ConstPage &page, Resolution resolution, const CardSearch &search)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     if (!page.IsColor()) {
         QM_LOG(LOG_API, "Warning!! Wrong parameters.\n");
         return NoCard(page, CDC_NOTFITTING);

@@ -45,9 +45,8 @@ bool IsDarkStrip(const ConstPage &page, Resolution resolution, const SideErosion
         QM_LOG_AS(LOG_API, "cdcErodeDarkBorder", "Warning!! %s: cdcDetectDarkBorder failed!! Continue. Msg=%d.\n",
                   NAMES[which], strip.nMessage);
     else
-        QM_LOG_AS(LOG_CDC_VALUES, "cdcErodeDarkBorder",
-                  "%s: cdcDetectDarkBorder detected, nDisableBorderDetect%c=%d.\n", NAMES[which], NAMES[which][0],
-                  strip.bDark);
+        QM_LOG_AS(LOG_VALUES, "cdcErodeDarkBorder", "%s: cdcDetectDarkBorder detected, nDisableBorderDetect%c=%d.\n",
+                  NAMES[which], NAMES[which][0], strip.bDark);
     return strip.bDark;
 }
 
@@ -55,7 +54,7 @@ bool IsDarkStrip(const ConstPage &page, Resolution resolution, const SideErosion
 SideErosion cdcErodeDarkBorderIndep(const Page &page, Resolution resolution, CDCBorder which,
                                     const BorderErosion &erosion, const PageSurvey &survey)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     const EdgeView<std::uint8_t> view = ViewFromSide(page, which);
     SideErosion side{.view = view,
                      .bTopOrBottom = IsTopOrBottom(which),
@@ -93,7 +92,7 @@ int ThresholdAbove(int nBacking)
 
 int cdcErodeDarkBorder(const Page &page, Resolution resolution, const BorderErosion &erosion)
 {
-    CDCScope scope(LOG_HERE);
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     if (std::min(resolution.nX, resolution.nY) < LOWEST_CLEANUP_DPI) {
         QM_LOG(LOG_API,
                "Warning!! Wrong resolution, nResolutionX=%d, nResolutionY=%d, set into the default value: 200\n",
@@ -128,7 +127,7 @@ int cdcErodeDarkBorder(const Page &page, Resolution resolution, const BorderEros
 
 int QMEdgeClean(const Page &page, Resolution resolution, BorderErosion erosion)
 {
-    CDCScope scope(LOG_HERE, LOG_ENGINE);
+    LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     if (page.IsEmpty())
         return scope.Out(cdcWrongParameters(LOG_HERE));
     if (std::min(resolution.nX, resolution.nY) < LOWEST_CLEANUP_DPI)

@@ -56,9 +56,8 @@ Resolution ResolutionForColors(const ConstPage &page, Resolution resolution, Siz
 BGPColors DetectColors(const ConstPage &page, Resolution resolution, SizeClass size, bool bAdaptive)
 {
     const Resolution told = ResolutionForColors(page, resolution, size);
-    LOG_EROSION(LOG_CDC_VALUES,
-                "nAdaptiveMode=%d. Run QMBGPColorDetection with nBGPResolutionX=%d, nBGPResolutionY=%d.\n", bAdaptive,
-                told.nX, told.nY);
+    LOG_EROSION(LOG_VALUES, "nAdaptiveMode=%d. Run QMBGPColorDetection with nBGPResolutionX=%d, nBGPResolutionY=%d.\n",
+                bAdaptive, told.nX, told.nY);
     const ColorSearch search{.nMaxColorCount = MOST_COLORS,
                              .nDetectResolution = COLOR_DPI,
                              .lRegionSize100In2 = size == SizeClass::SMALL ? 10 : 40};
@@ -159,8 +158,7 @@ std::optional<int> ThresholdOfPrint(const ConstPage &page, Resolution resolution
             continue;
         const int nPaper = print.nThreshold + 20;
         const int nThreshold = InBounds(ClearOfBacking(rd(nPaper * 0.65), nPaper, nBacking));
-        LOG_EROSION(LOG_CDC_VALUES,
-                    "QMBGPAutoThreshold. Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n",
+        LOG_EROSION(LOG_VALUES, "QMBGPAutoThreshold. Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n",
                     nThreshold);
         return nThreshold;
     }
@@ -214,7 +212,7 @@ int BendThreshold(int nThreshold, int nLevel)
 {
     const double dFactor = cdcGetEdgeFillBGFactorScale(nLevel);
     const int nBent = InBounds(rd(std::pow(nThreshold / 256.0, 1 / dFactor) * 256));
-    LOG_EROSION(LOG_CDC_VALUES, "Add a scaling factor, cdcGetEdgeFillBGFactorScale()=%f, BGThreshold=%d.\n", dFactor,
+    LOG_EROSION(LOG_VALUES, "Add a scaling factor, cdcGetEdgeFillBGFactorScale()=%f, BGThreshold=%d.\n", dFactor,
                 nBent);
     return nBent;
 }
@@ -238,9 +236,9 @@ PageSurvey SurveyPage(const ConstPage &page, Resolution resolution, const Border
     std::optional<int> found;
     if (bAdaptive && colors.nCount > 0) {
         bMixed = IsMixed(colors, size == SizeClass::SMALL);
-        LOG_EROSION(LOG_CDC_VALUES, "nAdaptiveMode=1. Check if it is mixed doc. nIsMixedDoc=%d.\n", bMixed);
+        LOG_EROSION(LOG_VALUES, "nAdaptiveMode=1. Check if it is mixed doc. nIsMixedDoc=%d.\n", bMixed);
         if (!bGiven && (found = ThresholdOfColor(colors[0], erosion.nBacking)))
-            LOG_EROSION(LOG_CDC_VALUES,
+            LOG_EROSION(LOG_VALUES,
                         "nAdaptiveMode=1. Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", *found);
     }
     if (bWary && bMixed && found.value_or(0) < 142) {
@@ -264,13 +262,13 @@ PageSurvey SurveyPage(const ConstPage &page, Resolution resolution, const Border
 
 DarkStrip cdcDetectDarkBorder(const ConstPage &strip, Resolution resolution)
 {
-    const LogScope scope(LOG_CDC, LOG_HERE);
+    const LogScope scope(LOG_INNER, LOG_HERE);
     if (strip.nWidth < rd(resolution.nX * 0.16) || strip.nHeight < rd(resolution.nY * 0.16)) {
         QM_LOG(LOG_API, "Warning!! Too small document.\n");
         return {CDC_TOOSMALL};
     }
     const auto [nWidth, nHeight] = SizeForColors(strip, resolution);
-    QM_LOG(LOG_CDC_VALUES, "Run QMBGPColorDetection with nScaledWidth=%d, nScaledHeight=%d.\n", nWidth, nHeight);
+    QM_LOG(LOG_VALUES, "Run QMBGPColorDetection with nScaledWidth=%d, nScaledHeight=%d.\n", nWidth, nHeight);
     const PageBuffer scaled = MakePageRetry(nWidth, nHeight, strip.IsColor() ? Format::RGB : Format::GRAY);
     if (!scaled || comScaleRGB(strip, scaled) != 0) {
         QM_LOG(LOG_API, "Error!! - Memory allocated. Continue. AllocatedSize=%u\n",
@@ -284,9 +282,9 @@ DarkStrip cdcDetectDarkBorder(const ConstPage &strip, Resolution resolution)
         nMessage != MSG_SUCCESS)
         return {nMessage};
     if (colors.nCount == 0)
-        QM_LOG(LOG_CDC_DETAIL, "Detect no color. Continue.\n");
+        QM_LOG(LOG_HELPERS, "Detect no color. Continue.\n");
     const Share dark = ShareBelow(colors, DARK_BELOW), black = ShareBelow(colors, BLACK_BELOW);
     const bool bDark = (dark.nCount >= 4 && dark.nPercent >= 60 && black.nPercent >= 30) || black.nPercent >= 70;
-    QM_LOG(LOG_CDC_VALUES, "pnIsDarkBorder[0]=%d\n", bDark);
+    QM_LOG(LOG_VALUES, "pnIsDarkBorder[0]=%d\n", bDark);
     return {MSG_SUCCESS, bDark};
 }
