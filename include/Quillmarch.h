@@ -335,6 +335,37 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
 
 /* ---- Fan-fold paper ---- */
 
+/* OutImage.ContFormPaper: what is sought near the end of a page; any other value seeks nothing. The setting CFPCutMode,
+ * 0 to 2, takes its place. */
+#define FORMPAPER_CUT_AT_GAP 1         /* rows without print */
+#define FORMPAPER_CUT_AT_PERFORATION 2 /* a dotted line across the paper */
+
+/* Cuts endless paper into pages. Each call takes one strip, the region of a gray or colour image of 50 dpi or more and
+ * at least an inch wide, and gives at most one page, so strips should be shorter than a page. Front and rear are two
+ * streams, told apart by InImage.ScanType and CurPages. Each keeps the width and resolution of its first strip; one of
+ * another format is an error. Calls from several threads take turns.
+ * fPaperLength is the length of a page, 1 to 20 inches (usually 11 or 12). lHolesNum counts its sprocket holes along
+ * one margin, 5 to 49 (usually two to the inch; the page must have 2.5 inches); with any other number none are sought.
+ * A page ends at the cut that OutImage.ContFormPaper asks for, else between two holes; with neither, all rows that have
+ * come in make one page. fOverlappedT and fOverlappedB, 0 to 1 inch, are repeated from the pages before and after.
+ * AUTOCROP_CROP in OutImage.AutoCrop cuts the backing off left and right. Nothing is straightened.
+ * The backing is measured above the first page. Until then it has the level InImage.BackgroundColor, give or take 16,
+ * or what the settings CFPBackgroundLumFront and CFPBackgroundLumDiffFront (8 to 127), or ...Rear, say. The settings
+ * are read once in a process.
+ * A page comes out when three more inches have arrived. Then *plDoGetImage (which may be null) is 1, and the page is
+ * packed at *pDes, in the size written to OutImage.ImageWidth and ImageHeight; else all three are 0. Colour takes the
+ * layout of OutImage.OutMode, where 0 becomes the scan mode. A null *pDes gets a block with the first page, which may
+ * be handed in again and is the caller's to free; it grows where it must. Memory of the caller's own needs room for
+ * 22 * InImage.YRes + 32 rows of the stream's width, and a longer page then comes in parts.
+ * The status is SS_NOPAGEFINISHED, with or without a page, for as long as the stream lasts. Set lFinished with the last
+ * strip, and call on with lFinished and a null pSrc until the status is another. SS_NOTHINGFOUND: no page had come out
+ * by then, and all that came in is the page. A null pSrc with a null pDes drops the side's stream, a null pNi both.
+ * ERR_BADVALUE for a bad size or length and ERR_NOTSUPPORT for other depths leave the stream as it is; after a failure
+ * in the work, or a resolution that is too low, the next strip begins a new one. JPEG is refused in and out. */
+QM_API int32_t ContFormPaper(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage, int32_t *pStatus,
+                             int32_t lFinished, float fPaperLength, int32_t lHolesNum, float fOverlappedT,
+                             float fOverlappedB);
+
 /* ---- Edges and corners of a cropped page ---- */
 
 /* OutImage.EdgeCleanup, bits. The fill colour is the background colour in OutImage.BW, Gray or Color, by the source. */

@@ -2,6 +2,7 @@
 
 #include "analysis/orientation/Orientation.h"
 #include "api/crop/CropExports.h"
+#include "api/FormPaperExports.h"
 #include "base/DeviceGroup.h"
 #include "enhance/Magnification.h"
 #include "enhance/MultiStream.h"
@@ -25,6 +26,7 @@ constexpr struct {
     {"magnification", [] { IM_Initialize(platform::LibraryFolder()); }, nullptr, IM_Terminate, true},
     {"multi-stream", nullptr, nullptr, ReleaseStreams, true},
     {"crop", nullptr, ResetCrop, nullptr, true},
+    {"form paper", nullptr, ResetFormPaper, nullptr, true},
 };
 } // namespace
 

@@ -62,6 +62,14 @@ std::int32_t DropListedColors(const Arguments &a)
     return AdvColorDrop3(a.pSrc, a.pDes, a.pNi, &colors, a.pStatus);
 }
 
+// A whole stream in one strip. A null record or source is no error here, but gives no page.
+std::int32_t CutFormPaper(const Arguments &a)
+{
+    std::int32_t lGot = 0;
+    const std::int32_t lResult = ContFormPaper(a.pSrc, a.pDes, a.pNi, &lGot, a.pStatus, 1, 3, 6, 0, 0);
+    return lResult < 0 || lGot ? lResult : ERR_FAILURE;
+}
+
 template <int MODE, int FILTER, int DROP> void AskForDropout(NIOUTIMAGE &out)
 {
     out.OutMode = MODE;
@@ -102,6 +110,7 @@ const Request REQUESTS[] = {
     {"DeskewCrop by print", Usual<DeskewCrop>, GRAY, MADE, AskForCrop<ROTATE_DESKEW_BY_PRINT, 0>},
     {"DeskewCropCont", CropInTwoCalls, GRAY, MADE, AskForCrop<ROTATE_DESKEW, 0>, true},
     {"TaiwanIDCard", CropCard, RGB, MADE, AskForCrop<ROTATE_DESKEW, EDGE_TAIWANIDCARD>},
+    {"ContFormPaper", CutFormPaper, RGB, MADE},
     {"EdgeCleanup", Usual<EdgeCleanup>, RGB, MADE, AskForCrop<ROTATE_NONE, EDGE_AUTOTEARMODE>},
     {"DetectDogEar", Usual<DetectDogEar>, GRAY, UNUSED, [](NIOUTIMAGE &out) { out.DetectDogEar = 2; }},
     {"DoFilter", Usual<DoFilter>, RGB, MADE, [](NIOUTIMAGE &out) { out.Filter = FILTER_UNSHARPMASK; }},

@@ -1,0 +1,210 @@
+// Fan-fold paper: strips go in, and pages come out.
+#include "api/FormPaperExports.h"
+
+#include "api/ExportFrame.h"
+#include "base/Settings.h"
+#include "carrier/FormPaper.h"
+
+#include <algorithm>
+#include <cstdio>
+
+namespace
+{
+// Support searches the logs for the name of the export with JPEG streams, whichever was called.
+constexpr LogForm EXPORT = {LOG_API, "ContFormPaperJpeg"};
+constexpr int COMPRESSED_AS_JPEG = 2;
+
+constinit std::optional<FormPaperSettings> theSettings;
+constinit unsigned aunPagesOut[2] = {}; // of each side, for the names of dumps
+
+struct FormPaperCall {
+    const std::uint8_t *pSrc;
+    std::uint8_t **pDes;
+    std::int32_t *plDoGetImage;
+    std::int32_t lFinished;
+    float fPaperLength;
+    std::int32_t lHolesNum;
+    float fOverlappedT, fOverlappedB;
+};
+
+FormPaperSettings ReadSettings(const char *szModel)
+{
+    const auto within = [=](const char *szKey, int nLeast, int nMost) {
+        const std::optional<int> value = ReadScannerSettings(szModel, szKey);
+        return value && *value >= nLeast && *value <= nMost ? value : std::nullopt;
+    };
+    FormPaperSettings settings;
+    if (const std::optional<int> mode = within("CFPCutMode", INT32_MIN, FORMPAPER_CUT_AT_PERFORATION))
+        settings.cutMode = std::max(*mode, 0);
+    for (const bool bRear : {false, true}) {
+        FormPaperSettings::Side &side = settings.sides[bRear];
+        side.backgroundLum = within(bRear ? "CFPBackgroundLumRear" : "CFPBackgroundLumFront", 0, 255);
+        side.nBackgroundLumDiff = within(bRear ? "CFPBackgroundLumDiffRear" : "CFPBackgroundLumDiffFront", 8, 127)
+                                      .value_or(side.nBackgroundLumDiff);
+    }
+    return settings;
+}
+
+void ResetSide(bool bRearSide)
+{
+    cfpReset(bRearSide);
+    aunPagesOut[bRearSide] = 0;
+}
+
+void ResetBothSides()
+{
+    ResetSide(false);
+    ResetSide(true);
+}
+
+bool IsRearSide(const NIINIMAGE &in)
+{
+    return in.ScanType == SIMPLEXREAR || (in.ScanType == DUPLEX && in.CurPages % 2 == 0);
+}
+
+// Just as the record has it: the module checks it before it reads a pixel.
+ConstPage RawStripOf(const std::uint8_t *pSrc, const NIDATA &ni)
+{
+    const NIINIMAGE &in = ni.InImage;
+    const std::uint64_t unOffset = std::uint64_t(in.y) * in.BytesPerLine + (in.x * in.BitsPerPixel + 7) / 8;
+    return {pSrc ? pSrc + unOffset : nullptr, int(in.Pixel), int(in.Line), int(in.BytesPerLine), FormatOfSource(ni)};
+}
+
+CFPRequest RequestOf(const FormPaperCall &call, const NIDATA &ni, const ConstPage &strip)
+{
+    const NIOUTIMAGE &out = ni.OutImage;
+    const bool bRearSide = IsRearSide(ni.InImage);
+    const FormPaperSettings::Side &side = theSettings->sides[bRearSide];
+    const Format asked = FormatOfMode(out.OutMode);
+    const int nCutMode = out.ContFormPaper <= FORMPAPER_CUT_AT_PERFORATION ? out.ContFormPaper : 0;
+    return {.bRearSide = bRearSide,
+            .bFinished = call.lFinished != 0,
+            .strip = strip,
+            .resolution = ResolutionOf(ni),
+            .pageFormat = strip.IsColor() && LayoutOf(asked).nBits > 8 ? asked : strip.format,
+            .bCrop = (out.AutoCrop & AUTOCROP_CROP) != 0,
+            .cutMode = CFPCutMode(theSettings->cutMode.value_or(nCutMode)),
+            .lBackgroundLum = side.backgroundLum.value_or(ni.InImage.BackgroundColor),
+            .lBackgroundLumDiff = side.nBackgroundLumDiff,
+            .fPaperLength = call.fPaperLength,
+            .lHolesNum = call.lHolesNum,
+            .fOverlappedT = call.fOverlappedT,
+            .fOverlappedB = call.fOverlappedB};
+}
+
+// Gives the strip to its stream, and tells the caller of a page that has come out.
+CFPAnswer FeedStrip(ExportFrame &frame, const FormPaperCall &call, const ConstPage &strip)
+{
+    NIDATA &ni = frame.ni;
+    if (ni.OutImage.OutMode == 0)
+        ni.OutImage.OutMode = std::uint16_t(ScanModeOf(ni));
+    const CFPRequest request = RequestOf(call, ni, strip);
+    std::optional<CFPAnswer> answer;
+    const Outcome outcome = frame.Guard("ContFormPaperJpeg:ContFormPaperJpeg", [&] {
+        answer = cfpContFormPaper(request, call.pDes);
+        return answer->outcome;
+    });
+    if (!answer) {
+        cfpReset(request.bRearSide);
+        return {outcome};
+    }
+    if (answer->page) {
+        ++aunPagesOut[request.bRearSide];
+        WriteResultSize(ni, answer->page.nWidth, answer->page.nHeight);
+        if (call.plDoGetImage)
+            *call.plDoGetImage = 1;
+    }
+    return *answer;
+}
+
+Outcome FinishPage(const ExportFrame &frame, const ConstPage &page)
+{
+    const NIOUTIMAGE &out = frame.ni.OutImage;
+    if ((page.IsColor() ? out.Color.Compression : out.Gray.Compression) == COMPRESSED_AS_JPEG) {
+        QM_LOG(EXPORT, "Error!!Bad value: pulJFIFSize=%p\n", nullptr); // the size of a stream has nowhere to go
+        return NO_RECORD;
+    }
+    if ((DebugLevel & 0xFFFF) == 0)
+        return SUCCESS;
+    const bool bRearSide = IsRearSide(frame.ni.InImage);
+    char szName[32];
+    std::snprintf(szName, sizeof szName, "QMCFP_%04u_pDes.tif",
+                  ((bRearSide + 1) * 1000 + aunPagesOut[bRearSide]) % 10000);
+    return frame.Dump(szName, page);
+}
+
+void LogCall(const FormPaperCall &call, const NIDATA &ni)
+{
+    const NIOUTIMAGE &out = ni.OutImage;
+    QM_LOG(EXPORT, "In: lFinished=%d, fPaperLength=%f, lHolesNum=%d, fOverlappedT=%f, fOverlappedB=%f\n",
+           call.lFinished, call.fPaperLength, call.lHolesNum, call.fOverlappedT, call.fOverlappedB);
+    if (ni.InImage.BitsPerPixel == 8)
+        QM_LOG(EXPORT, "In: pNi->OutImage.Gray.Compression=%d, pNi->OutImage.Gray.JPEGQuality=0x%02X\n",
+               out.Gray.Compression, out.Gray.JPEGQuality);
+    else if (ni.InImage.BitsPerPixel != 1)
+        QM_LOG(EXPORT, "In: pNi->OutImage.Color.Compression=%d, pNi->OutImage.Color.JPEGQuality=0x%02X\n",
+               out.Color.Compression, out.Color.JPEGQuality);
+    QM_LOG(EXPORT, "In: pNi->OutImage.ContFormPaper=%d\n", out.ContFormPaper);
+    QM_LOG(EXPORT, "In: pNi->OutImage.AutoCrop=0x%02X\n", out.AutoCrop);
+}
+
+Outcome CutStream(ExportFrame &frame, const FormPaperCall &call)
+{
+    NIDATA &ni = frame.ni;
+    LogCall(call, ni);
+    WriteResultSize(ni, 0, 0);
+    if (call.plDoGetImage)
+        *call.plDoGetImage = 0;
+    if (ni.InImage.ScanMode & JPEGACCESS) {
+        QM_LOG(EXPORT, "Wrong Jpeg size! \n");
+        return BAD_DATA;
+    }
+    if (!theSettings)
+        theSettings = ReadSettings(ni.Model);
+    if (!call.pSrc && !call.pDes) {
+        QM_LOG(EXPORT, "Function resets. lIsRearSide=%d\n", IsRearSide(ni.InImage));
+        ResetSide(IsRearSide(ni.InImage));
+    }
+    if (!call.pDes)
+        return SUCCESS;
+    const CFPAnswer answer = FeedStrip(frame, call, RawStripOf(call.pSrc, ni));
+    const Outcome finished = answer.page ? FinishPage(frame, answer.page) : SUCCESS;
+    return finished.Failed() ? finished : answer.outcome;
+}
+
+std::int32_t RunFormPaper(const FormPaperCall &call, NIDATA *pNi, std::int32_t *pStatus)
+{
+    NIDATA none = {}; // here no record is no error, and the frame needs one
+    const Export entered{{__FILE_NAME__, __LINE__, EXPORT.szFunction},
+                         pNi ? call.pSrc : nullptr,
+                         pNi ? pNi : &none,
+                         pStatus,
+                         {.bRegion = true, .lock = platform::LOCK_FORM_PAPER}};
+    return ExportFrame::Run(entered, [&](ExportFrame &frame) -> Outcome {
+        QM_LOG(EXPORT, "In: pSrc=%p, pDes=%p, pNi=%p, plDoGetImage=%p\n", call.pSrc, call.pDes, pNi, call.plDoGetImage);
+        if (pNi)
+            return CutStream(frame, call);
+        QM_LOG(EXPORT, "Reset both side.\n");
+        ResetBothSides();
+        return SUCCESS;
+    });
+}
+} // namespace
+
+std::optional<FormPaperSettings> &TheFormPaperSettings()
+{
+    return theSettings;
+}
+
+void ResetFormPaper()
+{
+    const platform::Hold busy(platform::LOCK_FORM_PAPER);
+    ResetBothSides();
+}
+
+int32_t ContFormPaper(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage, int32_t *pStatus,
+                      int32_t lFinished, float fPaperLength, int32_t lHolesNum, float fOverlappedT, float fOverlappedB)
+{
+    return RunFormPaper({pSrc, pDes, plDoGetImage, lFinished, fPaperLength, lHolesNum, fOverlappedT, fOverlappedB}, pNi,
+                        pStatus);
+}
