@@ -1,9 +1,11 @@
 // The read-out of an A4 sheet at 300 dpi that lies 2.3 degrees askew on a black backing.
-#include "crop/Crop.h"
+#include "crop/Inside.h"
 #include "support/Pages.h"
 #include "support/Team.h"
 
 #include <benchmark/benchmark.h>
+
+using namespace crop;
 
 namespace
 {

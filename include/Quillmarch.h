@@ -302,11 +302,13 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
  * What lies outside the scan gets OutImage.Gray.BackgroundColor or Color.BackgroundColorR, G and B. A scan on which no
  * sheet is found comes back whole; all that lies on a FLATBED scan, of 8 or 24 bits, is taken for one sheet.
  * The result is packed, in the size that OutImage.ImageWidth and ImageHeight tell afterwards; gray stays gray, colour
- * gets the layout of OutImage.OutMode. *pDes may be null for a new block, pSrc, or memory that is large enough: for the
- * size that DeskewCropCont would expect, which may be more than comes out.
+ * gets the layout of OutImage.OutMode. Its size is known beforehand only with AUTOCROP_FIXED_SIZE: it may be larger
+ * than the scan, and than DeskewCropCont tells for the same page. So let *pDes be null for a new block, a block of the
+ * library, which grows as it must, or pSrc. Other memory must hold the result; nothing is written behind that.
  * pDocInfo may be null; its angle is positive for a sheet that lay turned clockwise.
  * Pages whose InImage.CurPages counts up make a run, whose backing is measured on its first sheet. A failure ends the
- * run. The library crops one page at a time: other threads wait. */
+ * run. A DUPLEX rear mirrors its front only when that was the page before it, with a CurPages of one less; any other
+ * is cropped by itself. The library crops one page at a time: other threads wait. */
 QM_API int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus);
 
 /* The same in two calls, for a sheet feeder whose pages follow one another in one stream of lines. This one analyses a
@@ -317,7 +319,7 @@ QM_API int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, 
 
 /* Hands out the page analysed last, once; pSrc and the record are those of that call. pSrcRequest holds the following
  * lines, as wide and as far apart as those of the page, or is null. They are kept as the beginning of the side's next
- * page, which therefore starts after them. */
+ * page, which therefore starts after them. The result is no larger than the record then says. */
 QM_API int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrcRequest,
                                       int32_t *pStatus, int32_t lSrcRequestLines);
 

@@ -27,6 +27,7 @@ constexpr struct {
     {"multi-stream", nullptr, nullptr, ReleaseStreams, true},
     {"crop", nullptr, ResetCrop, nullptr, true},
     {"form paper", nullptr, ResetFormPaper, nullptr, true},
+    {"edge clean-up", nullptr, ResetEdgeCleanup, nullptr, true},
 };
 } // namespace
 

@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <cstdint>
 
+namespace crop
+{
 constexpr int PAPER_GRAIN = 6; // levels up and down
 
 // Evenly one of -nAmplitude to nAmplitude. Channels with the same number get the same grain.
@@ -21,3 +23,4 @@ constexpr std::uint8_t WithGrain(int nLevel, int nGrain)
 {
     return std::uint8_t(std::clamp(nLevel + nGrain, 0, 255));
 }
+} // namespace crop

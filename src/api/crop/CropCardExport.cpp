@@ -4,10 +4,10 @@
 #include "api/crop/CropRequest.h"
 #include "image/Destination.h"
 
-#define LOG_CARD(unLevel, ...) QM_LOG_AS(unLevel, "TaiwanIDCard", __VA_ARGS__)
-
 namespace
 {
+constexpr char CARD_EXPORT[] = "TaiwanIDCard"; // in the log
+
 constexpr std::uint8_t MERGE_SIDES = 0x01, NOT_TOP_ALIGNED = 0x80; // of Merge2Side and AutoCrop
 
 struct CardSide {
@@ -24,15 +24,15 @@ bool IsCardStatus(std::int32_t lStatus)
 
 void LogIllegalBuffers(const char *szFor, const CardSide &first, const CardSide &second)
 {
-    LOG_CARD(LOG_API, "Error!!Illegal input buffer%s: pSrc1=%p, pSrc2=%p, pDes1=%p, pDes2=%p\n", szFor, first.pSrc,
-             second.pSrc, first.pDes, second.pDes);
+    QM_LOG_AS(LOG_API, CARD_EXPORT, "Error!!Illegal input buffer%s: pSrc1=%p, pSrc2=%p, pDes1=%p, pDes2=%p\n", szFor,
+              first.pSrc, second.pSrc, first.pDes, second.pDes);
 }
 
 Outcome CheckRecord(const NIDATA &ni, const CardSide &first, const CardSide &second)
 {
     const int nScanType = ni.InImage.ScanType;
     if (nScanType == FLATBED) {
-        LOG_CARD(LOG_API, "Error!!Don't support simplex or flatbed scanning!!\n");
+        QM_LOG_AS(LOG_API, CARD_EXPORT, "Error!!Don't support simplex or flatbed scanning!!\n");
         return UNSUPPORTED_FUNCTION;
     }
     if (first && second && (nScanType == SIMPLEX || nScanType == SIMPLEXREAR)) {
@@ -41,7 +41,7 @@ Outcome CheckRecord(const NIDATA &ni, const CardSide &first, const CardSide &sec
     }
     if ((ni.InImage.ScanMode & JPEGACCESS) || (ni.OutImage.Merge2Side & MERGE_SIDES) ||
         (ni.OutImage.AutoCrop & NOT_TOP_ALIGNED)) {
-        LOG_CARD(LOG_API, "Unsupported mode! \n");
+        QM_LOG_AS(LOG_API, CARD_EXPORT, "Unsupported mode! \n");
         return UNSUPPORTED_DATA;
     }
     return SUCCESS;
@@ -59,9 +59,9 @@ struct CardCrop {
         WriteResultSize(frame.ni, int(ni.OutImage.ImageWidth), int(ni.OutImage.ImageHeight));
         if (outcome.Failed() || !IsCardStatus(lCropStatus))
             return outcome;
-        LOG_CARD(LOG_ENGINE, "Detected the %s\n",
-                 lCropStatus == SS_TAIWANIDCARDFRONT ? "front side: SS_TAIWANIDCARDFRONT"
-                                                     : "rear side: SS_TAIWANIDCARDREAR");
+        QM_LOG_AS(LOG_ENGINE, CARD_EXPORT, "Detected the %s\n",
+                  lCropStatus == SS_TAIWANIDCARDFRONT ? "front side: SS_TAIWANIDCARDFRONT"
+                                                      : "rear side: SS_TAIWANIDCARDREAR");
         return {0, lCropStatus};
     }
 };
@@ -89,7 +89,7 @@ Outcome CropBothSides(CardCrop &card, const CardSide &first, const CardSide &sec
     Outcome outcome = CropFirstAsRear(card, first);
     const bool bFrontFirst = outcome.lStatus == SS_TAIWANIDCARDFRONT;
     if (bFrontFirst) {
-        LOG_CARD(LOG_API, "Single cropping according to the rear side.\n");
+        QM_LOG_AS(LOG_API, CARD_EXPORT, "Single cropping according to the rear side.\n");
         outcome = card.Crop(second, 1);
     }
     if (!outcome.Failed())
@@ -125,7 +125,8 @@ int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t **pDes1
     ExportRules rules = CROP_RULES;
     rules.noRecord = bBuffersFit ? NO_RECORD : NO_BUFFER;
     return ExportFrame::Run({LOG_HERE, nullptr, pNi, pStatus, rules}, [&](ExportFrame &frame) {
-        LOG_CARD(LOG_API, "In: pSrc1=%p, pSrc2=%p, pDes1=%p, pDes2=%p, pNi=%p\n", pSrc1, pSrc2, pDes1, pDes2, pNi);
+        QM_LOG_AS(LOG_API, CARD_EXPORT, "In: pSrc1=%p, pSrc2=%p, pDes1=%p, pDes2=%p, pNi=%p\n", pSrc1, pSrc2, pDes1,
+                  pDes2, pNi);
         if (!bBuffersFit) {
             LogIllegalBuffers("", first, second);
             return NO_BUFFER;

@@ -5,17 +5,14 @@
 #include "analysis/orientation/Orientation.h"
 #include "api/crop/CropRequest.h"
 #include "api/OrientationExports.h"
-#include "base/Lifetime.h"
 #include "base/MemoryWatch.h"
-#include "crop/cleanup/Cleanup.h"
 
+#include <algorithm>
 #include <cstdio>
 
 namespace
 {
 constexpr int LARGEST_TURNED_AGAIN = 4; // inches: on a small page the print is easier to read once it is cropped
-
-constinit CropRoad road;
 
 // By the page number of the call's own record.
 struct DumpName {
@@ -39,51 +36,20 @@ Outcome ResetAfterFailure(const LogPlace &place, Outcome outcome)
 
 // ---- The analysis
 
-#define LOG_ANALYSIS(unLevel, ...) QM_LOG_AS(unLevel, "INT_DeskewCropCont", __VA_ARGS__)
+constexpr char ANALYSIS[] = "INT_DeskewCropCont"; // in the log
 
 void LogCropFields(const NIOUTIMAGE &out)
 {
-    LOG_ANALYSIS(LOG_API,
-                 "In: pNi->OutImage.AutoCrop=0x%02X, pNi->OutImage.Rotate=%d, pNi->OutImage.BadPixelRemoval=0x%02X\n",
-                 out.AutoCrop, out.Rotate, out.BadPixelRemoval);
-    LOG_ANALYSIS(LOG_API, "In: pNi->OutImage.Merge2Side=0x%02X\n", out.Merge2Side);
-    LOG_ANALYSIS(LOG_API, "In: pNi->OutImage.EdgeCleanup=0x%02X, pNi->OutImage.EdgeAutoModeFactor=%d\n",
-                 out.EdgeCleanup, out.EdgeAutoModeFactor);
-    LOG_ANALYSIS(LOG_API,
-                 "In: pNi->OutImage.Edge.Top=%d, pNi->OutImage.Edge.Left=%d, pNi->OutImage.Edge.Right=%d, "
-                 "pNi->OutImage.Edge.Bottom=%d\n",
-                 out.Edge.Top, out.Edge.Left, out.Edge.Right, out.Edge.Bottom);
-}
-
-// A page number that does not count on begins another run.
-void CountPage(int nPage)
-{
-    if (nPage <= road.nImageNum)
-        road.bSeen = {};
-    road.nImageNum = std::max(nPage, 1);
-    LOG_ANALYSIS(LOG_API, "nImageNum=%d\n", road.nImageNum);
-}
-
-// Reads the settings when it is the first time, and says whether the page begins its side's run after all.
-bool EnterRun(const NIDATA &ni, const PageInRun &place)
-{
-    const bool bFirstOfProcess = !road.settings;
-    if (bFirstOfProcess)
-        road.settings = ReadCropSettings(ni, place.bRearSide);
-    CropSettings &settings = *road.settings;
-    if ((ni.InImage.BackgroundType | settings.byBackgroundType) & BACKING_NONUNIFORM)
-        settings.bUseBackgroundLum = settings.bUseBackgroundChr = false; // for good: it is the scanner that is so
-    const bool bSeen = std::exchange(road.bSeen[place.bRearSide], true);
-    if (!place.bFirst && bSeen && !bFirstOfProcess && !settings.bEveryPageIsFirst && nQMInitializeCount > 0)
-        return false;
-
-    cdcEngine().side[place.bRearSide].nSideOrderFlag = false;
-    for (const CDCSide side : {CDC_FRONT, CDC_REAR}) {
-        QMCDCAdjustBgSettings(side, BackingStepsOf(ni, settings));
-        cdcEngine().side[side].nBadPixelsAdaptiveMode = settings.side[side].bBadPixelsAdaptive;
-        cdcEngine().side[side].byBadPixelsSetRegionThr = settings.side[side].byBadPixelsRegions;
-    }
-    return true;
+    QM_LOG_AS(LOG_API, ANALYSIS,
+              "In: pNi->OutImage.AutoCrop=0x%02X, pNi->OutImage.Rotate=%d, pNi->OutImage.BadPixelRemoval=0x%02X\n",
+              out.AutoCrop, out.Rotate, out.BadPixelRemoval);
+    QM_LOG_AS(LOG_API, ANALYSIS, "In: pNi->OutImage.Merge2Side=0x%02X\n", out.Merge2Side);
+    QM_LOG_AS(LOG_API, ANALYSIS, "In: pNi->OutImage.EdgeCleanup=0x%02X, pNi->OutImage.EdgeAutoModeFactor=%d\n",
+              out.EdgeCleanup, out.EdgeAutoModeFactor);
+    QM_LOG_AS(LOG_API, ANALYSIS,
+              "In: pNi->OutImage.Edge.Top=%d, pNi->OutImage.Edge.Left=%d, pNi->OutImage.Edge.Right=%d, "
+              "pNi->OutImage.Edge.Bottom=%d\n",
+              out.Edge.Top, out.Edge.Left, out.Edge.Right, out.Edge.Bottom);
 }
 
 // The angle stays as it is where the print does not tell.
@@ -91,12 +57,13 @@ Outcome FindAngleOfPrint(const ConstPage &source, const NIDATA &ni, int &nAngle)
 {
     if (!TurnsByPrint(ni) || !HasOrientationEngine())
         return SUCCESS;
-    LOG_ANALYSIS(LOG_STEP, "AO: DetectAngle In\n");
+    QM_LOG_AS(LOG_STEP, ANALYSIS, "AO: DetectAngle In\n");
+    const MemoryWatch memory;
     const DetectedAngle detected = DetectAngle(source, OrientationRequestOf(ni, AngleType::WHOLE_DEGREES));
-    LOG_ANALYSIS(LOG_STEP, "AO: DetectAngle Out\n");
+    QM_LOG_AS(LOG_STEP, ANALYSIS, "AO: DetectAngle Out\n");
     if (detected.Found())
         nAngle = -(detected.lCode / ANGLE_CODES_PER_DEGREE % 360);
-    return detected.outcome == FAULTED ? FAULTED : SUCCESS;
+    return detected.outcome == FAULTED ? FAULTED : memory.RanOut() ? NO_MEMORY : SUCCESS;
 }
 
 Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines)
@@ -105,43 +72,38 @@ Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::i
     if (const Outcome dumped = call.frame.DumpSource(DumpName(call, "pSrc").szName, call.pSrc, ni); dumped.Failed())
         return dumped;
     LogCropFields(ni.OutImage);
-    CountPage(ni.InImage.CurPages);
     if (ScanModeOf(ni) < GRAYIMAGE) {
-        LOG_ANALYSIS(LOG_API, "Error!!Bad value: pNi->InImage.ScanMode=%d\n", ni.InImage.ScanMode);
+        QM_LOG_AS(LOG_API, ANALYSIS, "Error!!Bad value: pNi->InImage.ScanMode=%d\n", ni.InImage.ScanMode);
         return BAD_SCAN_MODE;
     }
-    std::optional<PageInRun> place = PlaceInRun(ni);
+    const std::optional<PageInRun> place = PlaceInRun(ni);
     if (!place)
         return UNSUPPORTED_DATA;
     const ConstPage source = SourceRegion(call.pSrc, ni);
-    place->bFirst = EnterRun(ni, *place);
-    CDCRequest request = CropRequestOf(ni, *road.settings, *place);
-    request.settings.options.IsPageMode |= modes.bWholePage;
-    request.settings.options.DoSwitchBackground |= modes.bSwitchBackground;
-    const MemoryWatch memory;
-    if (const Outcome turn = FindAngleOfPrint(source, ni, request.settings.lOrientationAngle); turn.Failed())
+    CropRequest request = CropRequestOf(ni, *place);
+    request.modes = modes;
+    if (const Outcome turn = FindAngleOfPrint(source, ni, request.nAngle); turn.Failed())
         return turn;
 
-    const auto [outcome, found] = cdcCropDeskewCont(source, ResolutionOf(ni), request);
-    if (memory.RanOut())
+    const CropAnswer found = AnalyseSheet(source, request);
+    if (found.outcome == NO_MEMORY)
         return NO_MEMORY;
-    cdcEngine().side[place->bRearSide].nSideOrderFlag = !outcome.Failed() && !road.settings->bEveryPageIsFirst;
     if (pDocInfo)
-        *pDocInfo = {-found.fSkewedAngle, std::uint16_t(std::clamp(found.nBadPixels, 0, int(UINT16_MAX)))};
+        *pDocInfo = {found.fSkewAngle, std::uint16_t(std::clamp(found.nBadPixels, 0, int(UINT16_MAX)))};
     lRequestLines = found.nRequestLines;
     if (WantsFixedSize(ni))
-        LOG_ANALYSIS(LOG_API, "Out: Fixed Size Cropping mode.\n");
+        QM_LOG_AS(LOG_API, ANALYSIS, "Out: Fixed Size Cropping mode.\n");
     else
-        WriteResultSize(ni, found.nOutWidth, found.nOutHeight);
-    LOG_ANALYSIS(LOG_API,
-                 "Out: pfSkewedAngle=%f, plSrcRequestLines=%d, OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n",
-                 -found.fSkewedAngle, lRequestLines, ni.OutImage.ImageWidth, ni.OutImage.ImageHeight);
-    return outcome;
+        WriteResultSize(ni, found.nWidth, found.nHeight);
+    QM_LOG_AS(LOG_API, ANALYSIS,
+              "Out: pfSkewedAngle=%f, plSrcRequestLines=%d, OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n",
+              found.fSkewAngle, lRequestLines, ni.OutImage.ImageWidth, ni.OutImage.ImageHeight);
+    return found.outcome;
 }
 
 // ---- The read-out
 
-#define LOG_READOUT(...) QM_LOG_AS(LOG_API, "INT_GetDeskewCropContImage", __VA_ARGS__)
+constexpr LogForm READ_OUT = {LOG_API, "INT_GetDeskewCropContImage"};
 
 // The record of the rows that follow a page: its columns, from the first row of their own buffer on.
 NIDATA RecordOfFollowingRows(NIDATA ni, std::int32_t lLines)
@@ -161,21 +123,21 @@ ConstPage FollowingRows(const std::uint8_t *pSrcRequest, const NIDATA &record)
 Outcome CheckReadOut(const CropCall &call)
 {
     if (!call.pSrc || !call.pDes) {
-        LOG_READOUT("Error!!Illegal input buffer: pSrc=%p, pDes=%p\n", call.pSrc, call.pDes);
+        QM_LOG(READ_OUT, "Error!!Illegal input buffer: pSrc=%p, pDes=%p\n", call.pSrc, call.pDes);
         return NO_BUFFER;
     }
     if (ScanModeOf(call.ni) < GRAYIMAGE) {
-        LOG_READOUT("Error!!Bad value: pNi->InImage.ScanMode=0x%d\n", call.ni.InImage.ScanMode);
+        QM_LOG(READ_OUT, "Error!!Bad value: pNi->InImage.ScanMode=0x%d\n", call.ni.InImage.ScanMode);
         return BAD_SCAN_MODE;
     }
     return SUCCESS;
 }
 
-Outcome ReportImage(const CropCall &call, const CDCReadResult &read)
+Outcome ReportImage(const CropCall &call, const CropReadAnswer &read)
 {
     WriteResultSize(call.ni, read.nWidth, read.nHeight);
-    LOG_READOUT("Out: OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n", read.nWidth, read.nHeight);
-    LOG_READOUT("Out: *pDes=%p\n", *call.pDes);
+    QM_LOG(READ_OUT, "Out: OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n", read.nWidth, read.nHeight);
+    QM_LOG(READ_OUT, "Out: *pDes=%p\n", *call.pDes);
     if (const Outcome dumped = call.frame.Dump(DumpName(call, "pDes").szName, CroppedPageOf(*call.pDes, call.ni));
         dumped.Failed())
         return dumped;
@@ -197,15 +159,15 @@ Outcome ReadOut(const CropCall &call, const std::uint8_t *pSrcRequest, std::int3
     if (!place)
         return UNSUPPORTED_DATA;
 
-    const CDCReadRequest request{.IsRearSide = place->bRearSide,
-                                 .page = SourceRegion(call.pSrc, ni),
-                                 .following = FollowingRows(pSrcRequest, following),
-                                 .resolution = ResolutionOf(ni),
-                                 .format = CroppedFormatOf(ni),
-                                 .nDoFixedSizeCrop = WantsFixedSize(ni),
-                                 .nFixedWidth = int(ni.OutImage.ImageWidth),
-                                 .nFixedHeight = int(ni.OutImage.ImageHeight)};
-    CDCReadResult read;
+    const CropReadRequest request{.IsRearSide = place->bRearSide,
+                                  .page = SourceRegion(call.pSrc, ni),
+                                  .following = FollowingRows(pSrcRequest, following),
+                                  .resolution = ResolutionOf(ni),
+                                  .format = CroppedFormatOf(ni),
+                                  .nDoFixedSizeCrop = WantsFixedSize(ni),
+                                  .nFixedWidth = int(ni.OutImage.ImageWidth),
+                                  .nFixedHeight = int(ni.OutImage.ImageHeight)};
+    CropReadAnswer read;
     outcome = call.frame.Guard("GetDeskewCropContImage:cdcReadImage", [&] {
         read = cdcReadImage(request, call.pDes);
         return read.outcome;
@@ -215,7 +177,7 @@ Outcome ReadOut(const CropCall &call, const std::uint8_t *pSrcRequest, std::int3
 
 // ---- A whole page
 
-#define LOG_WHOLE(...) QM_LOG_AS(LOG_API, "INT_DeskewCrop", __VA_ARGS__)
+constexpr LogForm WHOLE_PAGE = {LOG_API, "INT_DeskewCrop"};
 
 Outcome CropWholePage(const CropCall &call, DocInfo *pDocInfo)
 {
@@ -243,7 +205,7 @@ Outcome CropFlatbedScan(const CropCall &call, DocInfo *pDocInfo)
 {
     NIDATA sheet = call.ni;
     if (sheet.InImage.BitsPerPixel != 8 && sheet.InImage.BitsPerPixel != 24) {
-        LOG_WHOLE("DeskewCrop out(BITSUNSUPPORTED)\n");
+        QM_LOG(WHOLE_PAGE, "DeskewCrop out(BITSUNSUPPORTED)\n");
         return BAD_BITS;
     }
     sheet.InImage.ScanType = SIMPLEX;
@@ -252,7 +214,7 @@ Outcome CropFlatbedScan(const CropCall &call, DocInfo *pDocInfo)
     call.ni.OutImage = sheet.OutImage;
     if (!outcome.Failed())
         call.frame.Dump("DeskewCrop_FB_out1.tif", CroppedPageOf(*call.pDes, sheet));
-    LOG_WHOLE("DeskewCrop out(%s)\n", NameOfOutcome(outcome));
+    QM_LOG(WHOLE_PAGE, "DeskewCrop out(%s)\n", NameOfOutcome(outcome));
     return outcome;
 }
 
@@ -266,14 +228,14 @@ bool IsTurnedAgain(const NIDATA &ni)
 
 Outcome TurnAgain(const CropCall &call)
 {
-    LOG_WHOLE("Out: %s already finished!!AutoOrientation begins.\n", "INT_DeskewCrop");
+    QM_LOG(WHOLE_PAGE, "Out: %s already finished!!AutoOrientation begins.\n", "INT_DeskewCrop");
     NIDATA turned = call.ni;
     turned.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
     turned.OutImage.AOMode = AOMODE_FAINT_PRINT;
     const Outcome outcome = INT_AutoOrientation(CroppedPageOf(*call.pDes, call.ni), call.pDes, turned);
     if (!outcome.Failed())
         WriteResultSize(call.ni, int(turned.OutImage.ImageWidth), int(turned.OutImage.ImageHeight));
-    LOG_WHOLE("Out: %s already finished!!AutoOrientation ends.\n", "INT_DeskewCrop");
+    QM_LOG(WHOLE_PAGE, "Out: %s already finished!!AutoOrientation ends.\n", "INT_DeskewCrop");
     return outcome;
 }
 
@@ -288,17 +250,10 @@ template <class Body> std::int32_t RunHalf(const Export &call, Body body)
 }
 } // namespace
 
-CropRoad &TheCropRoad()
-{
-    return road;
-}
-
 void ResetCrop()
 {
     const platform::Hold busy(platform::LOCK_CROP);
-    cdcResetCDC();
-    road.nImageNum = 0;
-    road.bSeen = {};
+    ResetCropRuns();
 }
 
 Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines)
@@ -362,7 +317,7 @@ int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo
     return RunHalf({LOG_HERE, pSrc, pNi, pStatus, CROP_RULES}, [&](ExportFrame &frame) {
         if (plSrcRequestLines)
             return INT_DeskewCropCont({frame, pSrc, pDes, frame.ni}, {}, pDocInfo, *plSrcRequestLines);
-        LOG_ANALYSIS(LOG_API, "Error!!Bad value: pNi=%p, plSrcRequestLines=%p\n", pNi, nullptr);
+        QM_LOG_AS(LOG_API, ANALYSIS, "Error!!Bad value: pNi=%p, plSrcRequestLines=%p\n", pNi, nullptr);
         return NO_RECORD;
     });
 }

@@ -1,8 +1,8 @@
 // The work of the crop exports, for all exports that crop. It runs in a frame with CROP_RULES.
 #pragma once
 
-#include "api/crop/CropSettings.h"
 #include "api/ExportFrame.h"
+#include "crop/Crop.h"
 
 // Forgets the run in hand: the next page is a first one. What has failed below has done that already.
 void ResetCrop();
@@ -17,12 +17,6 @@ struct CropCall {
     NIDATA &ni;
 };
 
-// Beside what the settings ask.
-struct CropModes {
-    bool bWholePage = false;
-    bool bSwitchBackground = false;
-};
-
 // Each as its export. pDocInfo may be null.
 Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines);
 Outcome INT_GetDeskewCropContImage(const CropCall &call, const std::uint8_t *pSrcRequest, std::int32_t lRequestLines);
@@ -33,13 +27,3 @@ struct CroppedSheet {
 };
 
 CroppedSheet INT_DeskewCrop(const CropCall &call, DocInfo *pDocInfo);
-
-// What the exports remember between pages, under platform::LOCK_CROP.
-struct CropRoad {
-    int nImageNum = 0;        // of the last page
-    PerSide<bool> bSeen = {}; // the run has had a page of this side
-    // Read with the first page of the process, for its model. No reset clears them.
-    std::optional<CropSettings> settings;
-};
-
-CropRoad &TheCropRoad();

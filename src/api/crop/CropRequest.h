@@ -1,22 +1,23 @@
-// What a record and the crop settings ask of the engine.
+// What a record asks of the crop module.
 #pragma once
 
-#include "api/crop/CropSettings.h"
+#include "crop/Crop.h"
+#include "image/Record.h"
 
-struct PageInRun {
-    bool bRearSide = false;
-    bool bDuplex = false;
-    bool bFirst = false; // of its side
-};
+#include <optional>
 
 // By InImage.ScanType and CurPages; nothing for a scan type that is not sheet-fed.
 std::optional<PageInRun> PlaceInRun(const NIDATA &ni);
 
-// For OutImage.Rotate that goes by the print, the angle is left 0.
-CDCRequest CropRequestOf(const NIDATA &ni, const CropSettings &settings, const PageInRun &place);
+// It points into the record. For OutImage.Rotate that goes by the print, the angle is left 0.
+CropRequest CropRequestOf(const NIDATA &ni, const PageInRun &place);
 
-// The corrections to the steps that are measured on the backing: larger where that is not uniform.
-CDCBackingSteps BackingStepsOf(const NIDATA &ni, const CropSettings &settings);
+EdgeTreatment EdgeTreatmentOf(const NIDATA &ni);
+
+constexpr bool IsBlackAndWhite(const NIDATA &ni)
+{
+    return ni.InImage.BitsPerPixel == 1 || ScanModeOf(ni) == BWIMAGE;
+}
 
 constexpr bool TurnsByPrint(const NIDATA &ni)
 {

@@ -33,7 +33,7 @@ bool PageRoom::Put(const ConstPage &rows)
 {
     const Page inBlock = PackedView(m_block.get(), rows.nWidth, rows.nHeight, m_format);
     if (m_block && inBlock.Extent() <= m_unUsualSize) {
-        ConvertLayout(rows, inBlock);
+        crop::ConvertLayout(rows, inBlock);
         ReplaceDestination(m_pDes, std::move(m_block));
         page = inBlock;
         return true;
@@ -42,7 +42,7 @@ bool PageRoom::Put(const ConstPage &rows)
     Destination destination(m_pDes, {}, Room::RESIZED);
     if (destination.Make(rows.nWidth, rows.nHeight, m_format).Failed())
         return LackOfMemory(LOG_HERE, inBlock.Extent());
-    ConvertLayout(rows, destination.page);
+    crop::ConvertLayout(rows, destination.page);
     destination.HandOver();
     page = destination.page;
     return true;

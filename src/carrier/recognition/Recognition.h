@@ -3,12 +3,14 @@
 // samples, at CDC_SAMPLE_RESOLUTION.
 #pragma once
 
-#include "crop/engine/Records.h"
+#include "crop/Inside.h"
 
 #include <optional>
 
 namespace carrier
 {
+using namespace crop; // a carrier sheet is cropped by the same engine
+
 // The codes of the sheet types, which are also the bits that the mask CarrierSheetType must have for them.
 constexpr int SHEET_NONE = 0, SHEET_TYPE_1 = 0x01, SHEET_TYPE_2 = 0x02, SHEET_TYPE_3 = 0x05, SHEET_TYPE_4 = 0x08,
               SHEET_TYPE_5 = 0x11, SHEET_TYPE_6 = 0x20;

@@ -2,7 +2,6 @@
 #pragma once
 
 #include "carrier/recognition/Recognition.h"
-#include "crop/borders/Slant.h"
 
 namespace carrier
 {

@@ -6,6 +6,8 @@
 #include "crop/engine/Records.h"
 #include "crop/engine/State.h"
 
+namespace crop
+{
 // Writes the warning and gives the message back, as cdcNoMemory does.
 inline int cdcNoBackground(const LogPlace &place)
 {
@@ -75,3 +77,4 @@ struct IRThreshold {
 
 // The level below which an infrared sample shows the document: the lower end of its bright clusters.
 IRThreshold cdcGetIRThreshold(const ConstPage &sample);
+} // namespace crop

@@ -8,6 +8,8 @@
 #include <cstddef>
 #include <cstdlib>
 
+namespace crop
+{
 namespace
 {
 
@@ -196,7 +198,7 @@ void CopyBand(const ConstPage &src, int nDepth, const Depths &depths, const Page
             xClean = x;
         else
             for (int y = 0; y < band.nHeight; ++y)
-                std::copy_n(band.Row(y) + xClean * nBytes, std::min(nBytes, 3), band.Row(y) + x * nBytes);
+                std::copy_n(band.Row(y) + xClean * nBytes, nBytes, band.Row(y) + x * nBytes);
 }
 
 BackingBand FindBand(const ConstPage &src, const Page &dst, const BandSizes &sizes, int nMostRows, int nLumDiff)
@@ -245,3 +247,4 @@ BackingBand cdcGetBackground(const ConstPage &src, const Page &dst, Resolution r
     scope.Out(band.nMessage);
     return band;
 }
+} // namespace crop

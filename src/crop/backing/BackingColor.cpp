@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <numeric>
 
+namespace crop
+{
 namespace
 {
 
@@ -274,3 +276,4 @@ int cdcFindBackgroundColor(CDCStateBank &bank, const BackingRequest &request, bo
     QM_LOG(LOG_INNER, "Out: nDoUseBackgroundLum=%d, nDoUseBackgroundLumFinal=%d\n", bWished, *pbUseLuminance);
     return scope.Out(nMessage);
 }
+} // namespace crop

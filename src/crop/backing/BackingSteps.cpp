@@ -6,6 +6,8 @@
 
 #include <optional>
 
+namespace crop
+{
 namespace
 {
 
@@ -128,3 +130,4 @@ int FindChromaStep(const ConstPage &chroma, const ConstPage &luminance, CDCBacki
     QM_LOG(LOG_API, "Warning!! Detect Chr background difference failed!\n");
     return CDC_NOBACKGROUND;
 }
+} // namespace crop

@@ -3,6 +3,8 @@
 #include "color/ColorDetection.h"
 #include "crop/backing/Backing.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -47,3 +49,4 @@ IRThreshold cdcGetIRThreshold(const ConstPage &sample)
     scope.Out(result.nMessage);
     return result;
 }
+} // namespace crop

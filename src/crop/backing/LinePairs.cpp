@@ -6,6 +6,8 @@
 #include <array>
 #include <cstdlib>
 
+namespace crop
+{
 namespace
 {
 
@@ -159,3 +161,4 @@ int cdcCompensateLinePairsBg(const int *pnRefLine, int *pnOutLine, const SourceR
     const int nRows = std::min({run.nCount, nMeasuredRows, rows.nHeight - run.nFirst});
     return scope.Out(cdcGetLinePairsBackground(rows.Rows(run.nFirst, nRows), resolution, pnOutLine));
 }
+} // namespace crop

@@ -5,6 +5,8 @@
 
 #include <cstdlib>
 
+namespace crop
+{
 namespace
 {
 
@@ -99,3 +101,4 @@ ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution)
     QM_LOG(LOG_API, "Detect the bottom of height of scan area failed. Use the original height.\n");
     return whole;
 }
+} // namespace crop

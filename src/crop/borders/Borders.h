@@ -3,6 +3,8 @@
 
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 // What the geometry cannot read from the bank.
 struct GeometryRequest {
     int nWidth = 0, nHeight = 0;                             // of the source, down to the end of the scanned area
@@ -22,3 +24,4 @@ GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
 
 // The rows that the lowest corner needs below a source of this size. The points are source pixels.
 int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nWidth, int nHeight);
+} // namespace crop

@@ -7,6 +7,8 @@
 #include <cstdio>
 #include <cstring>
 
+namespace crop
+{
 namespace
 {
 
@@ -194,3 +196,4 @@ DarkBorderCuts cdcCutDarkBorder(const ConstPage &luminance, int nResolution, dou
     scope.Out(MSG_SUCCESS);
     return cuts;
 }
+} // namespace crop

@@ -5,6 +5,8 @@
 #include "crop/borders/DarkBorderCut.h"
 #include "crop/borders/RegionBorders.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -361,3 +363,4 @@ int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nW
                            (dSlope - dSideSlope));
     return yCorner > nHeight ? yCorner - nHeight + 2 : 0;
 }
+} // namespace crop

@@ -4,6 +4,8 @@
 #include "crop/borders/Borders.h"
 #include "crop/borders/search/BorderSearch.h"
 
+namespace crop
+{
 // All that the geometry of one page works on.
 struct PageGeometry {
     CDCStateBank &bank;
@@ -25,3 +27,4 @@ void MirrorFrontBorders(PageGeometry &page);
 
 // The first guess, for the borders that are not finished.
 void FallBackToGuess(PageGeometry &page);
+} // namespace crop

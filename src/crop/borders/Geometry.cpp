@@ -2,10 +2,12 @@
 #include "crop/borders/Finishing.h"
 #include "crop/borders/search/Corners.h"
 
-#define LOG_GEOMETRY(...) QM_LOG_AS(LOG_VALUES, "cdcCropDeskew", __VA_ARGS__)
-
+namespace crop
+{
 namespace
 {
+
+constexpr LogForm GEOMETRY = {LOG_VALUES, "cdcCropDeskew"};
 
 int Samples(const PageGeometry &page, double dInches)
 {
@@ -35,7 +37,7 @@ bool MeasureSkew(const PageGeometry &page, double *pdAngle)
     const CDCInfo &info = page.bank.info;
     const double dWidth = page.LeastWidth(), dHeight = page.LeastHeight();
     const double dSupport = InchesOfGuess(info) < 6.0 ? dWidth * 0.6 + dHeight * 0.3 : dWidth * 0.9 + dHeight * 0.45;
-    LOG_GEOMETRY("cdcGetSkewedAngle\n");
+    QM_LOG(GEOMETRY, "cdcGetSkewedAngle\n");
     return cdcGetSkewedAngle(
         info.Edges(),
         {.byEdgeMask = page.bank.Backing().nDoDetectHorizontal ? CELL_ANY_MARK : CELL_ANY_EDGE,
@@ -158,7 +160,7 @@ void ClearBesideSide(const PageGeometry &page, double dGap)
     if (std::abs(dAngle) <= dSteep)
         return;
     const CDCPoint side = info.nBorderPos[dAngle > 0 ? CDC_LEFT : CDC_RIGHT];
-    LOG_GEOMETRY("cdcRemoveEdgeSide\n");
+    QM_LOG(GEOMETRY, "cdcRemoveEdgeSide\n");
     cdcRemoveEdgeSide(info.Edges(), dAngle, side.x, side.y + tr(GAP_KEPT * info.SampleResolution));
 }
 
@@ -187,7 +189,7 @@ void ClearNextSheet(const PageGeometry &page)
     if (nDepth <= 0)
         return;
     const int nGapRows = tr(info.SampleResolution * dGap), nWindowRows = std::min(nGapRows - 1, Samples(page, 0.3));
-    LOG_GEOMETRY("cdcSeekAndRemoveEdgeBottom\n");
+    QM_LOG(GEOMETRY, "cdcSeekAndRemoveEdgeBottom\n");
     cdcSeekAndRemoveEdgeBottom(info.Edges(), {.dAngle = page.search.slant.dAngle,
                                               .nCentreX = ColumnOfGap(page),
                                               .nFallbackRow = info.SampleHeight - nDepth,
@@ -201,8 +203,8 @@ void ClearNextSheet(const PageGeometry &page)
 void LogPoints(const CDCInfo &info, const char *szStage, std::initializer_list<CDCBorder> borders)
 {
     for (const CDCBorder border : borders) {
-        LOG_GEOMETRY("%s: Cropping-Info->nBorderPos_%c_X=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].x);
-        LOG_GEOMETRY("%s: Cropping-Info->nBorderPos_%c_Y=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].y);
+        QM_LOG(GEOMETRY, "%s: Cropping-Info->nBorderPos_%c_X=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].x);
+        QM_LOG(GEOMETRY, "%s: Cropping-Info->nBorderPos_%c_Y=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].y);
     }
 }
 
@@ -226,10 +228,10 @@ int SearchSides(PageGeometry &page)
         return MSG_SUCCESS;
     }
     const SideLimits limits = SideLimitsOf(page);
-    LOG_GEOMETRY("cdcCroppingLeft\n");
+    QM_LOG(GEOMETRY, "cdcCroppingLeft\n");
     if (const int nMessage = cdcCroppingLeft(page.search, limits); nMessage < MSG_SUCCESS || MirrorsFront(page))
         return nMessage;
-    LOG_GEOMETRY("cdcCroppingRight\n");
+    QM_LOG(GEOMETRY, "cdcCroppingRight\n");
     return cdcCroppingRight(page.search, limits);
 }
 
@@ -271,11 +273,11 @@ int FindBorders(PageGeometry &page)
     BorderSearch &search = page.search;
     const bool bCarrierSheet = page.request.nCDCUseCSBank;
     search.slant = FindSkew(page);
-    LOG_GEOMETRY("Ing: Deskewing-Angle=%f\n", search.slant.dAngle);
+    QM_LOG(GEOMETRY, "Ing: Deskewing-Angle=%f\n", search.slant.dAngle);
     search.frame = MakeFrameProfiles(info.SampleWidth, info.SampleHeight);
     if (!search.frame.block)
         return NoMemory(std::uint64_t(info.SampleWidth + info.SampleHeight) * 2 * sizeof(int));
-    LOG_GEOMETRY("cdcCompensateRotatedBorder\n");
+    QM_LOG(GEOMETRY, "cdcCompensateRotatedBorder\n");
     cdcCompensateRotatedBorder(info.Edges(), search.slant.dAngle, Samples(page, 0.1), Samples(page, 0.6), search.frame);
 
     if (const int nMessage = SearchSides(page); nMessage < MSG_SUCCESS)
@@ -283,7 +285,7 @@ int FindBorders(PageGeometry &page)
     const PerBorder<bool> foundBeforeTop = search.nSideFound;
     if (bCarrierSheet)
         info.nCSPosBeforeTop = info.nBorderPos;
-    LOG_GEOMETRY("cdcCroppingTop\n");
+    QM_LOG(GEOMETRY, "cdcCroppingTop\n");
     if (const int nMessage = cdcCroppingTop(search, EndLimitsOf(page, CDC_TOP)); nMessage < MSG_SUCCESS)
         return nMessage;
     if (bCarrierSheet && SidesComeFromCorners(page))
@@ -295,7 +297,7 @@ int FindBorders(PageGeometry &page)
     }
 
     ClearNextSheet(page);
-    LOG_GEOMETRY("cdcCroppingBottom\n");
+    QM_LOG(GEOMETRY, "cdcCroppingBottom\n");
     const int nMessage = bCarrierSheet ? SearchBottomOfCarrierSheet(page, foundBeforeTop)
                                        : cdcCroppingBottom(search, EndLimitsOf(page, CDC_BOTTOM));
     LogPoints(info, "Ing", {CDC_BOTTOM});
@@ -342,9 +344,10 @@ GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
         info.nFrontBorderPos = info.nBorderPos;
         info.dFrontBottomGap = info.dBottomGap;
     }
-    LOG_GEOMETRY("Out: Deskewing-Angle=%f\n", results.dSkewAngle);
+    QM_LOG(GEOMETRY, "Out: Deskewing-Angle=%f\n", results.dSkewAngle);
     LogPoints(info, "Out", {CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM});
-    LOG_GEOMETRY("Out: RequestHeightLast=%d\n", page.RequestHeightLast);
+    QM_LOG(GEOMETRY, "Out: RequestHeightLast=%d\n", page.RequestHeightLast);
     QM_LOG(LOG_INNER, "MSGOut: %d\n", nMessage);
     return {nMessage, page.RequestHeightLast};
 }
+} // namespace crop

@@ -3,6 +3,8 @@
 
 #include "crop/borders/Slant.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -162,3 +164,4 @@ int cdcFillROIBorders(const RegionPlanes &planes, const RegionShadows &shadows)
     QM_LOG(LOG_VALUES, "MsgOut: %d\n", nMessage);
     return nMessage;
 }
+} // namespace crop

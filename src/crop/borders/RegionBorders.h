@@ -3,6 +3,8 @@
 
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 constexpr std::uint8_t REGION_OUTSIDE = 0, REGION_INSIDE = 0xFF;
 
 // Planes of one size.
@@ -27,3 +29,4 @@ struct RegionShadows {
 
 // Lets the outside flow into all that no marks wall off, and then into the shadows. MSG_SUCCESS or MSG_LOWMEMORY.
 int cdcFillROIBorders(const RegionPlanes &planes, const RegionShadows &shadows = {});
+} // namespace crop

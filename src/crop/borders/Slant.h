@@ -5,6 +5,8 @@
 
 #include <cmath>
 
+namespace crop
+{
 // Rows count downwards, so sine and slope are those of the opposite angle. The top and bottom borders go dSlope rows
 // down with each column, the left and right ones as many columns back with each row.
 struct Slant {
@@ -37,3 +39,4 @@ class LineShift
   private:
     std::int64_t m_llSlope;
 };
+} // namespace crop

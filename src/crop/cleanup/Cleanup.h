@@ -1,21 +1,22 @@
 // What is done to a page once it is cropped and straight: dark borders and missing corners are painted over, a folded
-// corner is found, a card is told from the pouch round it. Nothing here keeps state. Unless said otherwise pages are
-// gray or colour, and results are the crop engine's messages.
+// corner is found, a card is told from the pouch round it. Only Pipeline.cpp keeps state. Unless said otherwise pages
+// are gray or colour, and results are the crop engine's messages. On a gray page a colour paints with its luminance.
 #pragma once
 
+#include "crop/Crop.h"
 #include "crop/engine/State.h"
-#include "image/Page.h"
 
 #include <array>
 #include <optional>
 
-// Red, green and blue, each 0 to 255. On a gray page its luminance is used.
-using PaintColor = std::array<int, 3>;
-
-// A band along each side of a page.
-template <class Length> struct EdgeBands {
-    Length top = 0, left = 0, right = 0, bottom = 0;
-};
+namespace crop
+{
+// Each pixel that both pages have is the same memory.
+inline bool LieAlike(const ConstPage &first, const ConstPage &second)
+{
+    return first.pPixels == second.pPixels && first.nBytesPerLine == second.nBytesPerLine &&
+           first.format == second.format;
+}
 
 // Between two pages of one size that do not overlap: a copy, or from any colour layout to any other. A fourth byte is
 // carried over; a pixel that gains one gets its own first byte there.
@@ -28,11 +29,12 @@ void CopyBits(const ConstPage &src, int nFirstBit, const Page &dst, const std::u
 // ---- Edges ----
 
 // The main colour of the page within the bands, or else its mean.
-Outcome MeasureDocumentColor(const ConstPage &page, Resolution resolution, const EdgeBands<int> &bands,
-                             PaintColor &color);
+Outcome MeasureDocumentColor(const ConstPage &page, Resolution resolution, const EdgeBands<int> &bands, Rgb &color);
 
-// Any format, black and white too. The colour goes over bands of so many pixels; a fourth byte becomes 0.
-void QMFillEdge(const Page &page, const EdgeBands<int> &bands, const PaintColor &color);
+// Lays the source into the output at the origin. Its bands of so many pixels, and all of the output round it, get the
+// colour, with 0 in a fourth byte. Black and white and gray stay what they are; colour may change its layout. The two
+// pages may be one.
+int QMFillEdge(const ConstPage &src, const Page &dst, CDCPoint origin, const EdgeBands<int> &bands, const Rgb &color);
 
 enum class BorderPaint {
     PAPER_BESIDE,   // at each place the paper next to the border
@@ -40,16 +42,18 @@ enum class BorderPaint {
     DOCUMENT_COLOR, // with it: the main colour of the page
 };
 
+constexpr int ADAPTIVE_FROM_BACKING = 96; // on so light a backing only the page's own colours tell border from paper
+
 struct BorderErosion {
     bool bAdaptive = false;  // the page's own colours tell what is dark
     bool bStrong = false;    // for torn edges: the border may be as ragged as it likes
     bool bUnlimited = false; // borders of any depth, on pages of any size
     BorderPaint paint = BorderPaint::PAPER_BESIDE;
-    PaintColor color = {};        // of GIVEN_COLOR
+    Rgb color = {};               // of GIVEN_COLOR
     EdgeBands<double> depth = {}; // of the deepest border, in inches
     int nBacking = -1;            // gray level of the scanner's backing; negative when it is not known
     int nThreshold = -1;          // the darkest level of paper; negative to have it found
-    int nFactorLevel = 0;         // -10 erodes less, 10 more: EdgeAutoModeFactor
+    double dFactor = 1;           // bends the threshold, above 1 to erode more: cdcGetEdgeFillBGFactorScale
     // Where the renderer has made one and DoPadColor is 2, in the size of the page: 0 padding, 1 backing, 255 document.
     // What it shows to be outside the document is painted too, whatever its level.
     ConstPage mask = {};
@@ -63,18 +67,11 @@ int QMEdgeClean(const Page &page, Resolution resolution, BorderErosion erosion);
 
 // ---- Corners ----
 
-enum class CornerShape { ANY, ROUND };
+enum class CornerShape { ANY, ROUND, CUT }; // CUT: off in a straight line
 
 // Paints over the dark backing in the corners of a card. CDC_TOOSMALL for a page that has neither the size nor the
 // shape of a card.
-int QMFillCorner(const Page &page, Resolution resolution, CornerShape shape, const PaintColor &color);
-
-struct DogEarSearch {
-    unsigned unCorners = 0;             // 1 top left, 2 top right, 4 bottom left, 8 bottom right; 0 for all
-    double dLength = 0;                 // of the smallest fold that counts, along the edges, in inches
-    PaintColor fill = {}, backing = {}; // what shows where the paper is missing
-    bool bExactColors = false;          // the page is a mask
-};
+int QMFillCorner(const Page &page, Resolution resolution, CornerShape shape, const Rgb &color);
 
 struct DogEarResult {
     int nMessage; // CDC_TOOSMALL for a page of less than an inch
@@ -82,6 +79,15 @@ struct DogEarResult {
 };
 
 DogEarResult QMDetectDogEar(const ConstPage &page, Resolution resolution, const DogEarSearch &search);
+
+// ---- The same steps with the codes that the library's caller gets ----
+// The output may be the source. But for cdcFillEdge it has the source's size, and both are gray or both colour.
+
+Outcome cdcFillEdge(const ConstPage &src, const Page &dst, CDCPoint origin, Resolution resolution,
+                    const EdgeBands<double> &inches, const Rgb &color);
+Outcome cdcEdgeClean(const ConstPage &src, const Page &dst, Resolution resolution, const BorderErosion &erosion);
+Outcome cdcFillCorner(const ConstPage &src, const Page &dst, Resolution resolution, CornerShape shape,
+                      const Rgb &color);
 
 // ---- Cards in a laminating pouch ----
 
@@ -96,8 +102,6 @@ struct CardSearch {
     // Of CDCLFS_GivenSize, in inches: the document, and how far from the page's edges its own may lie along each side.
     double dLong = 0, dShort = 0, dBorderLong = 0, dBorderShort = 0;
 };
-
-constexpr int CARD_FRONT = 1, CARD_REAR = 2;
 
 struct FoundCard {
     int nMessage = 0; // CDC_NOTFITTING for a page that cannot be such a card
@@ -114,4 +118,7 @@ struct CardSize {
 
 // Narrows the page to the identity card on it, if there is one; to that size round its middle, if the page has room.
 // It reads the backing of the page that the engine has analysed last, so the caller holds platform::LOCK_CROP.
+Outcome NarrowToCard(ConstPage &page, Resolution resolution, std::optional<CardSize> setSize);
+// The same as an entry.
 Outcome cdcLaminatorFixedSize(ConstPage &page, Resolution resolution, std::optional<CardSize> setSize);
+} // namespace crop

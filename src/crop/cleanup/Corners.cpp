@@ -1,11 +1,13 @@
 // The corners of a card, where the dark backing shows. In a small square at each corner the depth of the backing is
-// measured column by column; that profile is cleaned, compared with a quarter circle if round corners are asked for,
-// and painted.
+// measured column by column; that profile is cleaned, compared with a quarter circle or a straight line if corners of
+// such a shape are asked for, and painted.
 #include "crop/cleanup/EdgeView.h"
 
 #include <cmath>
 #include <numeric>
 
+namespace crop
+{
 namespace
 {
 constexpr double CORNER_RANGE = 0.16;
@@ -69,10 +71,11 @@ bool cdcCheckBorderColor(const CornerView &side, int nLines)
 }
 
 // Of a pixel between backing and document: it is coloured, or the one further in is very different.
-bool BeginsDocument(const PaintColor &pixel, const PaintColor &ahead, bool bColor)
+bool BeginsDocument(const Rgb &pixel, const Rgb &ahead, bool bColor)
 {
     const auto [nRed, nGreen, nBlue] = pixel;
-    const int anChange[] = {std::abs(nRed - ahead[0]), std::abs(nGreen - ahead[1]), std::abs(nBlue - ahead[2])};
+    const int anChange[] = {std::abs(nRed - ahead.byRed), std::abs(nGreen - ahead.byGreen),
+                            std::abs(nBlue - ahead.byBlue)};
     if (!bColor)
         return anChange[0] >= 24;
     const int nSpread = std::abs(nRed - nGreen) + std::abs(nGreen - nBlue) + std::abs(nBlue - nRed);
@@ -85,8 +88,8 @@ int DepthOfBacking(const CornerView &view, int i, const CornerScale &scale)
     const int nAhead = scale.Pixels(0.02);
     int nDepth = 0;
     for (int k = 0; k < scale.nRange + scale.nMargin; ++k) {
-        const PaintColor pixel = view.ColorAt(i, k);
-        const int nBrightest = std::ranges::max(pixel);
+        const Rgb pixel = view.ColorAt(i, k);
+        const int nBrightest = std::max({pixel.byRed, pixel.byGreen, pixel.byBlue});
         if (nBrightest < BACKING_BELOW)
             nDepth = k + 1;
         else if (nBrightest >= DOCUMENT_FROM)
@@ -107,10 +110,10 @@ bool AreDarkBorder(int nLines, const CornerScale &scale)
 
 void SetMargins(int *pnProfile, const CornerScale &scale, CornerShape shape)
 {
-    const bool bRound = shape == CornerShape::ROUND;
-    const int nBefore = bRound ? (pnProfile[0] + 1 + scale.nRange + scale.nMargin) >> 1 : pnProfile[0];
+    const bool bShaped = shape != CornerShape::ANY;
+    const int nBefore = bShaped ? (pnProfile[0] + 1 + scale.nRange + scale.nMargin) >> 1 : pnProfile[0];
     std::fill_n(pnProfile - scale.nMargin, scale.nMargin, nBefore);
-    std::fill_n(pnProfile + scale.nRange, scale.nMargin, bRound ? 0 : pnProfile[scale.nRange - 1]);
+    std::fill_n(pnProfile + scale.nRange, scale.nMargin, bShaped ? 0 : pnProfile[scale.nRange - 1]);
 }
 
 // A depth that stands out from the lowest ones on both sides becomes their mean.
@@ -160,7 +163,7 @@ bool cdcDetectCornerOfImage(const CornerView &view, const CornerScale &scale, Co
     return true;
 }
 
-// ---- Is it round? ----
+// ---- Has it the shape? ----
 
 std::int64_t AreaOf(const int *pnProfile, int nLength)
 {
@@ -168,15 +171,33 @@ std::int64_t AreaOf(const int *pnProfile, int nLength)
 }
 
 // The profile of a quarter circle that leaves out about as much as the measured one.
-void cdcCreateCornerFilter(const int *pnProfile, const CornerScale &scale, int *pnFilter)
+void DrawRoundFilter(const int *pnProfile, const CornerScale &scale, int *pnFilter)
 {
     const int nMeasured = rd(std::sqrt(double(AreaOf(pnProfile, scale.nRange)) * 3.49485));
     const int nRadius = nMeasured >= scale.Pixels(0.04) ? std::min(nMeasured, scale.nRange) : scale.nRange;
-    std::fill_n(pnFilter, scale.nRange + scale.nMargin, 0);
     for (int x = 0; x < nRadius; ++x) {
         const double dFromCentre = double(x) / nRadius - 1;
         pnFilter[x] = nRadius - std::min(rd(std::sqrt(1 - dFromCentre * dFromCentre) * nRadius), nRadius);
     }
+}
+
+// That of a straight cut. Its legs are measured where the profile is some pixels thick, and lengthened by the tips.
+void DrawCutFilter(const int *pnProfile, const CornerScale &scale, int *pnFilter)
+{
+    const int nRange = scale.nRange, nLeast = scale.Pixels(0.04), nTip = rd(nLeast * 0.7);
+    const auto nColumns = int(std::count_if(pnProfile, pnProfile + nRange, [&](int n) { return n >= nTip; }));
+    const int nRows = std::min(*std::min_element(pnProfile, pnProfile + nTip) + 1, nRange);
+    const bool bMeasured = nColumns > nLeast && nRows > nLeast;
+    const int nWidth = bMeasured ? std::min(nColumns + nTip, nRange) : nRange;
+    const int nDepth = bMeasured ? std::min(nRows + nTip, nRange) : nRange;
+    for (int x = 0; x < nWidth; ++x)
+        pnFilter[x] = nDepth - std::min(rd(double(x) * nDepth / nWidth), nDepth);
+}
+
+void cdcCreateCornerFilter(CornerShape shape, const int *pnProfile, const CornerScale &scale, int *pnFilter)
+{
+    std::fill_n(pnFilter, scale.nRange + scale.nMargin, 0);
+    (shape == CornerShape::ROUND ? DrawRoundFilter : DrawCutFilter)(pnProfile, scale, pnFilter);
     std::fill_n(pnFilter - scale.nMargin, scale.nMargin, pnFilter[0]);
 }
 
@@ -219,14 +240,14 @@ bool cdcCheckCorner(const int *pnProfile, const int *pnFilter, const CornerScale
     return false;
 }
 
-// Three round corners vouch for the fourth, two at one side only for themselves. Anything less may be chance.
-void KeepRoundCorners(Corners &corners, const CornerScale &scale, int *pnFilter)
+// Three such corners vouch for the fourth, two at one side only for themselves. Anything less may be chance.
+void KeepCornersOfShape(Corners &corners, CornerShape shape, const CornerScale &scale, int *pnFilter)
 {
     int nChecked = 0;
     for (Corner &corner : corners) {
         if (!corner.bDetected)
             continue;
-        cdcCreateCornerFilter(corner.pnProfile, scale, pnFilter);
+        cdcCreateCornerFilter(shape, corner.pnProfile, scale, pnFilter);
         corner.bChecked = cdcCheckCorner(corner.pnProfile, pnFilter, scale);
         QM_LOG_AS(LOG_COM, "cdcCheckCorner", "pnHasChecked[0] = %d\n", corner.bChecked);
         nChecked += corner.bChecked;
@@ -274,7 +295,7 @@ void LeaveOutDarkSides(const Page &page, const CornerScale &scale, Corners &corn
 }
 
 // The page is at least 1.6 inches each way, which holds every square with its margin.
-int FillCorners(const Page &page, const CornerScale &scale, CornerShape shape, const PaintColor &color)
+int FillCorners(const Page &page, const CornerScale &scale, CornerShape shape, const Rgb &color)
 {
     Corners corners;
     LeaveOutDarkSides(page, scale, corners);
@@ -294,8 +315,8 @@ int FillCorners(const Page &page, const CornerScale &scale, CornerShape shape, c
                            cdcDetectCornerOfImage(ViewFromCorner(page, n), scale, shape, corner.pnProfile, pnScratch);
         QM_LOG_AS(LOG_COM, "cdcDetectCornerOfImage", "pnHasDetected[0] = %d\n", corner.bDetected);
     }
-    if (shape == CornerShape::ROUND)
-        KeepRoundCorners(corners, scale, pnScratch);
+    if (shape != CornerShape::ANY)
+        KeepCornersOfShape(corners, shape, scale, pnScratch);
     for (int n = 0; n < PAGE_CORNERS; ++n)
         if (corners[n].bDetected)
             cdcFillCornerOfImage(ViewFromCorner(page, n), corners[n].pnProfile, scale,
@@ -304,7 +325,7 @@ int FillCorners(const Page &page, const CornerScale &scale, CornerShape shape, c
 }
 } // namespace
 
-int QMFillCorner(const Page &page, Resolution resolution, CornerShape shape, const PaintColor &color)
+int QMFillCorner(const Page &page, Resolution resolution, CornerShape shape, const Rgb &color)
 {
     LogScope scope(LOG_ENGINE, LOG_HERE, MESSAGES);
     if (page.IsEmpty())
@@ -326,3 +347,4 @@ int QMFillCorner(const Page &page, Resolution resolution, CornerShape shape, con
     }
     return scope.Out(FillCorners(page, {nDpi}, shape, color));
 }
+} // namespace crop

@@ -2,8 +2,9 @@
 #include "color/ColorDetection.h"
 #include "crop/cleanup/EdgeView.h"
 
-Outcome MeasureDocumentColor(const ConstPage &page, Resolution resolution, const EdgeBands<int> &bands,
-                             PaintColor &color)
+namespace crop
+{
+Outcome MeasureDocumentColor(const ConstPage &page, Resolution resolution, const EdgeBands<int> &bands, Rgb &color)
 {
     const int nWidth = page.nWidth - bands.left - bands.right, nHeight = page.nHeight - bands.top - bands.bottom;
     ConstPage area = page;
@@ -24,7 +25,8 @@ Outcome MeasureDocumentColor(const ConstPage &page, Resolution resolution, const
         QM_LOG(LOG_API, "Warning!! Detect document color failed! Fill image with the mean color.\n");
         color = SumOfPixels(area).Mean();
     }
-    QM_LOG(LOG_API, "EDGE_DETECTDOCUMENTCOLOR mode. byFillR=%d, byFillG=%d, byFillB=%d\n", color[0], color[1],
-           color[2]);
+    QM_LOG(LOG_API, "EDGE_DETECTDOCUMENTCOLOR mode. byFillR=%d, byFillG=%d, byFillB=%d\n", color.byRed, color.byGreen,
+           color.byBlue);
     return SUCCESS;
 }
+} // namespace crop

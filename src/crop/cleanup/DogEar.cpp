@@ -6,6 +6,8 @@
 #include <optional>
 #include <span>
 
+namespace crop
+{
 namespace
 {
 constexpr double SHORTEST_FOLD = 0.04, LONGEST_FOLD = 2.0; // inches that may be asked for
@@ -51,7 +53,7 @@ FoldSearch PrepareSearch(const ConstPage &page, Resolution resolution, const Dog
     const int nFill = GrayOfPaint(search.fill), nBacking = GrayOfPaint(search.backing);
     const int nFillNoise = nFill < 95 ? 8 : nFill < 160 ? 10 : 14;
     const int nBackingNoise = nBacking < 64 ? 28 : nBacking < 95 ? 22 : 18;
-    const auto outside = [&](const PaintColor &color, int nNoise) {
+    const auto outside = [&](const Rgb &color, int nNoise) {
         return Outside{page.IsColor() ? LevelOfPixel(color) : GrayOfPaint(color), search.bExactColors ? 1 : nNoise};
     };
     const int nWidth = std::min(rd(2.0 * resolution.nX) + rd(resolution.nX * dLength), page.nWidth);
@@ -218,3 +220,4 @@ DogEarResult QMDetectDogEar(const ConstPage &page, Resolution resolution, const 
     QM_LOG(LOG_ENGINE, "Out: No any dog-ear. pnDoHaveDogEar[0]=0\n");
     return {MSG_SUCCESS};
 }
+} // namespace crop

@@ -6,6 +6,8 @@
 #include "crop/engine/Common.h"
 #include "crop/samples/Pixels.h"
 
+namespace crop
+{
 constexpr int LOWEST_CLEANUP_DPI = 50;
 
 // Positions run along an edge, depths from it into the page.
@@ -18,7 +20,7 @@ template <class Byte> struct EdgeView {
     Byte *At(int i, int k) const { return pOrigin + i * nAlongStep + k * nInwardStep; }
     bool IsColor() const { return layout.nBits > 8; }
     // A gray level is all three.
-    PaintColor ColorAt(int i, int k) const
+    Rgb ColorAt(int i, int k) const
     {
         const Byte *p = At(i, k);
         return {p[layout.nRed], p[layout.nGreen], p[layout.nBlue]};
@@ -55,15 +57,15 @@ template <class Length> constexpr Length BandAt(const EdgeBands<Length> &bands, 
 }
 
 // Of a colour that a caller has named.
-constexpr int GrayOfPaint(const PaintColor &color)
+constexpr int GrayOfPaint(const Rgb &color)
 {
-    return cdcGrayOfFill(color[0], color[1], color[2]);
+    return cdcGrayOfFill(color.byRed, color.byGreen, color.byBlue);
 }
 
 // Of a pixel. A gray level stays what it is.
-constexpr int LevelOfPixel(const PaintColor &color)
+constexpr int LevelOfPixel(const Rgb &color)
 {
-    return (612 * color[0] + 1202 * color[1] + 233 * color[2] + 1024) >> 11;
+    return (612 * color.byRed + 1202 * color.byGreen + 233 * color.byBlue + 1024) >> 11;
 }
 
 template <class Byte> int LevelAt(const EdgeView<Byte> &view, int i, int k)
@@ -72,16 +74,16 @@ template <class Byte> int LevelAt(const EdgeView<Byte> &view, int i, int k)
 }
 
 // The bytes of one pixel in that colour; a fourth byte is 0.
-inline std::array<std::uint8_t, 4> PixelOfPaint(const PaintColor &color, Format format)
+inline std::array<std::uint8_t, 4> PixelOfPaint(const Rgb &color, Format format)
 {
     const PixelLayout layout = LayoutOf(format);
     std::array<std::uint8_t, 4> abyPixel = {};
     if (layout.nBits <= 8) {
         abyPixel[0] = std::uint8_t(GrayOfPaint(color));
     } else {
-        abyPixel[layout.nRed] = std::uint8_t(color[0]);
-        abyPixel[layout.nGreen] = std::uint8_t(color[1]);
-        abyPixel[layout.nBlue] = std::uint8_t(color[2]);
+        abyPixel[layout.nRed] = color.byRed;
+        abyPixel[layout.nGreen] = color.byGreen;
+        abyPixel[layout.nBlue] = color.byBlue;
     }
     return abyPixel;
 }
@@ -90,15 +92,17 @@ struct ColorSum {
     std::int64_t allSum[3] = {};
     std::int64_t llCount = 0;
 
-    void Add(const PaintColor &color)
+    void Add(const Rgb &color)
     {
-        for (int c = 0; c < 3; ++c)
-            allSum[c] += color[c];
+        allSum[0] += color.byRed;
+        allSum[1] += color.byGreen;
+        allSum[2] += color.byBlue;
         ++llCount;
     }
-    PaintColor Mean() const
+    Rgb Mean() const
     {
-        return {RoundedMean(allSum[0], llCount), RoundedMean(allSum[1], llCount), RoundedMean(allSum[2], llCount)};
+        const auto mean = [&](int c) { return std::uint8_t(RoundedMean(allSum[c], llCount)); };
+        return {mean(0), mean(1), mean(2)};
     }
 };
 
@@ -113,3 +117,4 @@ inline ColorSum SumOfPixels(const ConstPage &page, int nLeastLevel = 0)
                 sum.Add(view.ColorAt(x, y));
     return sum;
 }
+} // namespace crop

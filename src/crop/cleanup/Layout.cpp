@@ -2,6 +2,8 @@
 #include "base/Threads.h"
 #include "crop/cleanup/Cleanup.h"
 
+namespace crop
+{
 namespace
 {
 // The layouts come by value: as far as the compiler knows, each byte written might change what a reference shows.
@@ -39,3 +41,4 @@ void CopyBits(const ConstPage &src, int nFirstBit, const Page &dst, const std::u
         pDst[nLast] = std::uint8_t(((pSrc[nLast] << nFirstBit | nNext >> (8 - nFirstBit)) & nUsedMask) | nSpare);
     }
 }
+} // namespace crop

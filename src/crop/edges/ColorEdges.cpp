@@ -8,6 +8,8 @@
 
 #include <cstdlib>
 
+namespace crop
+{
 namespace
 {
 
@@ -85,3 +87,4 @@ void cdcGetRGBChEdges(const ConstPage &rgb, const Page &map, int nChannel, std::
                 map.Row(y)[x] |= byCode;
         }
 }
+} // namespace crop

@@ -5,6 +5,8 @@
 
 #include <cmath>
 
+namespace crop
+{
 namespace
 {
 
@@ -134,3 +136,4 @@ void cdcRemoveEdgeSide(const Page &map, double dAngle, int nPosX, int nPosY)
         Clear(map, dAngle > 0 ? 0 : x, dAngle > 0 ? x : map.nWidth, y, y + 1);
     }
 }
+} // namespace crop

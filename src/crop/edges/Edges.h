@@ -8,6 +8,8 @@
 
 #include <cstdint>
 
+namespace crop
+{
 constexpr std::uint8_t CELL_EDGE = 0x80;
 constexpr std::uint8_t CELL_STRONG_EDGE = 0x40;
 constexpr std::uint8_t CELL_OFF_BACKING = 0x20;
@@ -112,3 +114,4 @@ struct SkewSearch {
 
 // To a tenth of a degree, up to 45. False, and the angle untouched, when the edges agree on none.
 bool cdcGetSkewedAngle(const ConstPage &map, const SkewSearch &search, double *pdAngle);
+} // namespace crop

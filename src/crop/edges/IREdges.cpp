@@ -8,6 +8,8 @@
 
 #include <cstdlib>
 
+namespace crop
+{
 namespace
 {
 
@@ -100,3 +102,4 @@ void cdcMergeIREdges(const ConstPage &irMap, const Page &map)
     LogScope scope(LOG_HELPERS, LOG_HERE);
     ForRows(map.nHeight, [&](int y) { MergeRow(irMap.Row(y), map.Row(y), map.nWidth); });
 }
+} // namespace crop

@@ -7,6 +7,8 @@
 #include <numeric>
 #include <optional>
 
+namespace crop
+{
 namespace
 {
 
@@ -152,3 +154,4 @@ int cdcFindInitPositions(const ConstPage &map, DocPosition *pPosition)
     }
     return scope.Out(MSG_SUCCESS);
 }
+} // namespace crop

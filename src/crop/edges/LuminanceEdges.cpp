@@ -9,6 +9,8 @@
 
 #include <cstdlib>
 
+namespace crop
+{
 namespace
 {
 
@@ -201,3 +203,4 @@ void cdcGetEdges(const ConstPage &sample, const Page &map, const BackingEdgeSear
     for (int y = 1; y < sample.nHeight - 1; ++y)
         MarkBackingRow(CellRowsRound(sample, y), map.Row(y), sample.nWidth, search);
 }
+} // namespace crop

@@ -6,6 +6,8 @@
 #include <cstddef>
 #include <functional>
 
+namespace crop
+{
 namespace
 {
 
@@ -73,3 +75,4 @@ void cdcRemoveImageBorder(const Page &map)
     for (int y = 0; y < map.nHeight; ++y)
         ClearRunsAtBothEnds(map.Row(y), 1, map.nWidth);
 }
+} // namespace crop

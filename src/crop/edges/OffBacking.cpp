@@ -7,6 +7,8 @@
 #include "crop/engine/Common.h"
 #include "platform/Vectors.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -96,3 +98,4 @@ void cdcGetBlackBackgroundEdge(const ConstPage &sample, const ConstPage &roi, co
         MarkBySixPixels(map, y, right, test, [&](int x) { return rows.ColumnSum(x - 1) + rows.ColumnSum(x); });
     }
 }
+} // namespace crop

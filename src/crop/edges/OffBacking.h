@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cstdint>
 
+namespace crop
+{
 constexpr std::uint32_t LOG_MASK = 0x80000008;
 
 // Gradients look two columns to each side.
@@ -61,3 +63,4 @@ struct OffBackingTest {
 // Marks the pixels that are off the backing together with most of their 3 x 3 block; in the first and the last row,
 // those whose block of 3 x 2 is. The columns lie inside the outer ones.
 void MarkOffBacking(const ConstPage &sample, const Page &map, CellColumns columns, const OffBackingTest &test);
+} // namespace crop

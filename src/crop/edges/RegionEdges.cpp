@@ -6,6 +6,8 @@
 
 #include <cstddef>
 
+namespace crop
+{
 namespace
 {
 
@@ -68,3 +70,4 @@ int cdcGetDocBGRegionEdgesOnly(const Page &map)
     });
     return scope.Out(MSG_SUCCESS);
 }
+} // namespace crop

@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <numeric>
 
+namespace crop
+{
 namespace
 {
 
@@ -221,3 +223,4 @@ bool cdcGetSkewedAngle(const ConstPage &map, const SkewSearch &search, double *p
         *pdAngle = MeanAngle(voting.votes, nCentre);
     return scope.Out("nDoGetAngle", bFound);
 }
+} // namespace crop

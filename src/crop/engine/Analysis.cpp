@@ -9,6 +9,8 @@
 #include "crop/output/Output.h"
 #include "crop/samples/NextPageRows.h"
 
+namespace crop
+{
 namespace
 {
 constexpr int LEAST_RESOLUTION = 50;
@@ -39,15 +41,20 @@ bool CropsWithinImage(const CDCContSettings &settings)
         return false;
     const bool bCard = settings.nDocTypeCode & CDCLFS_TaiwanID;
     if (bCard)
-        LOG_DRIVER(LOG_API, "Warning!! Disable DoCropWithinImage mode because of Taiwan ID card recognition.\n");
+        QM_LOG_AS(LOG_API, DRIVER, "Warning!! Disable DoCropWithinImage mode because of Taiwan ID card recognition.\n");
     return !bCard;
+}
+
+// Such a rear is cut and turned by itself.
+bool LacksFront(const CDCStateBank &bank, const CDCContSideSettings &side)
+{
+    return side.nIsRearSide && bank.info.waitingSheet != side.nSheet;
 }
 
 CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
 {
     const CDCContSettings &given = page.settings;
     const CDCOptionFlags &flags = given.options;
-    const bool bLacksFront = page.side.nIsRearSide && bank.out.front.nWidth < 1; // it is cropped by itself then
     CDCPageSettings settings;
     settings.AdaptiveMode = given.nAdaptiveMode;
     settings.DoCrop = flags.DoCrop;
@@ -56,13 +63,13 @@ CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
     settings.DoSwitchBackground = flags.DoSwitchBackground;
     settings.DoKeepShadow = flags.DoKeepShadow;
     settings.IsNoOutput = flags.IsNoOutput;
-    settings.DoCropReferFront = flags.DoCropReferFront && !bLacksFront;
+    settings.DoCropReferFront = flags.DoCropReferFront && !LacksFront(bank, page.side);
     settings.DoDeskewReferFront = flags.DoDeskewReferFront;
     settings.DisableDetectBadPixels = page.options.DisableDetectBadPixels;
     settings.DoFillBadPixels = page.options.DoFillBadPixels;
     settings.DoFillCalibrationLine = flags.DoFillCalibrationLine;
     settings.DoErodeDarkBorder = flags.DoCrop && flags.DoDeskew ? flags.DoErodeDarkBorder : 0;
-    settings.nEdgeFillBGFactorScale = given.nEdgeFillBGFactorScale;
+    settings.dEdgeFillBGFactorScale = cdcGetEdgeFillBGFactorScale();
     for (const CDCBorder border : CDC_BORDERS) {
         settings.nNoShadow[border] = page.side.lShadow[border] == 0;
         settings.Shadow[border] = Inches(page.side.lShadow[border]);
@@ -109,7 +116,7 @@ int JoinRun(CDCStateBank &bank, CDCPage &page)
     const CDCRun &run = bank.in.side[IsRearSide];
     const bool bBegins = page.settings.nIsFirstDoc || run.nNewDoc || bank.info.side[IsRearSide].nErrorFlag;
     if (bBegins && cdcEngine().side[IsRearSide].nSideOrderFlag) {
-        LOG_DRIVER(LOG_API, "Error!! Wrong calling procedure.\n");
+        QM_LOG_AS(LOG_API, DRIVER, "Error!! Wrong calling procedure.\n");
         return CDC_WRONGORDER;
     }
     return !bBegins && FitsRun(run, page) && run.bBackingSought ? MSG_SUCCESS : cdcStartRun(bank, page);
@@ -120,12 +127,15 @@ int BeginPage(CDCStateBank &bank, CDCPage &page)
 {
     CDCBacking &backing = bank.bg.side[page.side.nIsRearSide];
     cdcCheckModel(page.tuning, page.resolution, backing, page.options);
-    cdcEngine().finder = {backing.nDoGetBackground, backing.nDoGetBackground ? backing.backgroundVal : 0,
-                          backing.backgroundWBCbStep, backing.backgroundWBCrStep};
+    QMCDCSetLFSBgColor(backing.nDoGetBackground, backing.backgroundVal);
+    QMCDCSetLFSBgValues(backing.backgroundWBCbStep, backing.backgroundWBCrStep);
+    if (LacksFront(bank, page.side))
+        bank.info.nFrontDoGetAngle = 0;
     if (const int nMessage = cdcSetScanInfo(bank, ScanInfoOf(bank, page)); nMessage != MSG_SUCCESS)
         return nMessage;
+    cdcSetPaddingInfo(bank.bg, page.settings.padding);
     bank.in.nScannedHeight = page.ScannedRows().nHeight;
-    LOG_DRIVER(LOG_INNER, "pCDCIn->nScannedHeight=%d\n", bank.in.nScannedHeight);
+    QM_LOG_AS(LOG_INNER, DRIVER, "pCDCIn->nScannedHeight=%d\n", bank.in.nScannedHeight);
     return cdcSetTopExImageNext(bank.in, page.ScannedRows());
 }
 
@@ -133,7 +143,7 @@ int BeginPage(CDCStateBank &bank, CDCPage &page)
 
 int FindBorders(CDCStateBank &bank, const CDCPage &page, CDCContResult &result)
 {
-    LOG_DRIVER(LOG_INNER, "cdcPreprocessing\n");
+    QM_LOG_AS(LOG_INNER, DRIVER, "cdcPreprocessing\n");
     const int nMessage = cdcPreprocessing(bank, page, &result.nBadPixels);
     // Two sides that belong together are both cropped, however little one of them shows.
     const bool bPaired = bank.info.DoCropReferFront && bank.info.DoDeskewReferFront;
@@ -177,7 +187,7 @@ int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
         return cdcWrongParameters(LOG_HERE);
     if (page.rows.PixelBytes() < 1 || std::min(page.resolution.nX, page.resolution.nY) < LEAST_RESOLUTION)
         return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
-    LOG_DRIVER(LOG_INNER, "cdcCheckSeries\n");
+    QM_LOG_AS(LOG_INNER, DRIVER, "cdcCheckSeries\n");
     page.tuning = {.model = cdcCheckSeries(settings.wVID, settings.wPID),
                    .nDisableUseBackground = page.side.nDisableUseBackground,
                    .DoRoughCrop = settings.DoRoughCrop,
@@ -233,8 +243,12 @@ CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCCont
     CDCContResult result;
     result.nMessage = Analyse(bank, page, result);
 
-    if (settings.options.DoCropReferFront || settings.options.DoDeskewReferFront)
+    const bool bPaired = settings.options.DoCropReferFront || settings.options.DoDeskewReferFront;
+    if (bPaired)
         bank.info.nReferFrontSide = side.nIsRearSide;
+    bank.info.waitingSheet.reset();
+    if (bPaired && !side.nIsRearSide && result.nOutWidth > 0)
+        bank.info.waitingSheet = side.nSheet;
     CDCSideResults &results = bank.info.side[side.nIsRearSide];
     if (result.nOutWidth < 1 || result.nOutHeight < 1) {
         if (result.nMessage >= MSG_SUCCESS) {
@@ -252,3 +266,4 @@ CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCCont
     scope.Out(result.nMessage);
     return result;
 }
+} // namespace crop

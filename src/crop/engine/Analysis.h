@@ -3,6 +3,8 @@
 
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 struct CDCOptionFlags {
     bool DoCrop = false, DoDeskew = false;
     bool DoCropWithinImage = false; // counts with DoCrop and without DoDeskew
@@ -34,8 +36,7 @@ struct CDCContSettings {
     int lExtraCropCompensationDocMax = 0, lExtraCropCompensation = 0;
     bool DoRoughCrop = false, DoRoughCropForCS = false;
     PerBorder<int> lEdgeFill = {}; // how deep dark borders are eroded
-    int nEdgeFillBGFactorScale = 0;
-    int nDocTypeCode = 0;                                                                     // a CDCLFS_ code
+    int nDocTypeCode = 0;          // a CDCLFS_ code
     double DetectDocLong = 0, DetectDocShort = 0, DetectDocBorderL = 0, DetectDocBorderS = 0; // inches
     double dCutCornersShortSideLength = 0;
 };
@@ -46,6 +47,7 @@ struct CDCContSideSettings {
     PerBorder<int> lShadow = {};        // 0 has it measured
     int lDetectSideRange = 0;
     bool nIsDummyImage = false; // all its rows count as scanned
+    int nSheet = 0;             // a rear refers only to a front with the same number
 };
 
 struct CDCContResult {
@@ -69,3 +71,4 @@ void cdcPrepareCardSearch(CDCStateBank &bank);
 
 // Afterwards: the top left corner of the window, turned back by the skew.
 CDCPoint cdcOriginInSource(const CDCStateBank &bank);
+} // namespace crop

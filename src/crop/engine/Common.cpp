@@ -6,6 +6,8 @@
 
 #include <cstring>
 
+namespace crop
+{
 namespace
 {
 constexpr MessageOutcome OUTCOMES[] = {
@@ -69,3 +71,4 @@ void CopyRows(const SourceRows &src, const Page &dst)
 {
     ForRows(src.nHeight, [&](int y) { std::memcpy(dst.Row(y), src.Row(y), std::size_t(src.RowBytes())); });
 }
+} // namespace crop

@@ -3,10 +3,13 @@
 
 #include "base/EngineLog.h"
 #include "image/Page.h"
+#include "image/Rgb.h"
 
 #include <algorithm>
 #include <cstdint>
 
+namespace crop
+{
 // Messages beside the MSG_ codes that all engines have. What is 1 or more is no failure.
 constexpr int CDC_TOOSMALL = MSG_NOTHINGFOUND; // the document is too small, or there is nothing to do
 constexpr int CDC_NOEDGE = 102;
@@ -41,6 +44,11 @@ template <class Real> constexpr int tr(Real value)
 constexpr int rd(double dValue)
 {
     return tr(dValue + 0.5);
+}
+
+constexpr Rgb RgbOfLevel(int nLevel)
+{
+    return {std::uint8_t(nLevel), std::uint8_t(nLevel), std::uint8_t(nLevel)};
 }
 
 // The level that a colour of padding or paint has on a gray page.
@@ -99,3 +107,4 @@ RowTable JoinRows(const ConstPage &above, const SourceRows &middle, const Source
 
 // Pixels only. The page has the rows' size and format.
 void CopyRows(const SourceRows &src, const Page &dst);
+} // namespace crop

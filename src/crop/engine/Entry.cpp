@@ -1,8 +1,10 @@
 // The way into the analysis for the library's caller: checks the page, completes the settings, and tells how it went.
-#include "crop/Crop.h"
+#include "crop/engine/Entry.h"
 
-#include "base/EngineLog.h"
+#include "crop/engine/State.h"
 
+namespace crop
+{
 namespace
 {
 constexpr int GAP_BETWEEN_SHEETS = 10;
@@ -59,7 +61,7 @@ void LogLengths(const CDCRequest &request)
 {
     const CDCContSettings &given = request.settings;
     const CDCContSideSettings &side = request.side;
-    const CDCColor &fill = given.padding.PaddedColor;
+    const Rgb &fill = given.padding.PaddedColor;
     QM_LOG_VALUES(LOG_STEP, ROWS_ENTRY, "In", {"lResolutionUnit", CDC_RESOLUTION_UNIT},
                   LOGGED_FIELD(given, lExtraCropDarkBorder), {"lExtraCrop_Top", given.lExtraCrop[CDC_TOP]},
                   {"lExtraCrop_Bottom", given.lExtraCrop[CDC_BOTTOM]}, {"lExtraCrop_Left", given.lExtraCrop[CDC_LEFT]},
@@ -75,6 +77,8 @@ void LogLengths(const CDCRequest &request)
 
 CDCAnswer cdcCropDeskewCont_2D(const SourceRows &rows, Resolution resolution, CDCRequest &request)
 {
+    request.settings.options.IsPageMode |= cdcGetCDCPageMode();
+    request.settings.options.DoSwitchBackground |= cdcGetSwitchBgMode();
     LogModes(request);
     LogLengths(request);
     request.settings.lEOPGap = GAP_BETWEEN_SHEETS;
@@ -114,6 +118,7 @@ CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCReq
                   {"lSrcHeight", page.nHeight}, {"lSrcBytesPerLine", page.nBytesPerLine},
                   {"lXResolution", resolution.nX}, {"lYResolution", resolution.nY});
     const CDCAnswer answer = AnalysePage(page, resolution, request);
+    cdcClearOneShotModes();
     const CDCContResult &found = answer.found;
     cdcEngine().nCDCOutWidth = answer.outcome.Failed() ? 0 : found.nOutWidth;
     cdcEngine().nCDCOutHeight = answer.outcome.Failed() ? 0 : found.nOutHeight;
@@ -124,3 +129,4 @@ CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCReq
     scope.Out(answer.outcome.lResult);
     return answer;
 }
+} // namespace crop

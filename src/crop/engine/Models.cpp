@@ -5,6 +5,8 @@
 
 #include <array>
 
+namespace crop
+{
 namespace
 {
 // One row for each model that needs more than the rules of its backing: {vendor, product, series, group}.
@@ -208,3 +210,4 @@ void cdcCheckModelCS(const CDCModel &model, CDCCarrierSheetOptions &options)
         options.DoBlackBGPassCrop = false;
     LogCarrierSheet("Out", options);
 }
+} // namespace crop

@@ -5,6 +5,8 @@
 
 #include <span>
 
+namespace crop
+{
 // Models with rules of their own beside those of their series.
 enum class CDCModelGroup {
     NONE,
@@ -63,3 +65,4 @@ struct CDCCarrierSheetOptions {
 };
 
 void cdcCheckModelCS(const CDCModel &model, CDCCarrierSheetOptions &options);
+} // namespace crop

@@ -10,10 +10,12 @@
 #include <cmath>
 #include <cstring>
 
-#define LOG_STEP_OF(...) QM_LOG_AS(LOG_VALUES, "cdcPreprocessing", __VA_ARGS__)
-
+namespace crop
+{
 namespace
 {
+constexpr LogForm PREPROCESSING = {LOG_VALUES, "cdcPreprocessing"};
+
 // What lives for one call.
 struct Preprocessing {
     CDCStateBank &bank;
@@ -85,7 +87,7 @@ int MakeColumnTables(Preprocessing &work)
 void FollowLinePairs(const Preprocessing &work)
 {
     const CDCBacking &backing = work.backing;
-    LOG_STEP_OF("cdcCompensateLinePairBackground\n");
+    QM_LOG(PREPROCESSING, "cdcCompensateLinePairBackground\n");
     const int nMessage = cdcCompensateLinePairsBg(backing.pBgLine.get(), backing.pBgComLine, work.page.ScannedRows(),
                                                   work.page.resolution, std::max(backing.BackgroundLumVDiff + 4, 11));
     if (nMessage < MSG_SUCCESS || nMessage == CDC_NOBACKGROUND)
@@ -117,7 +119,7 @@ int FindBadColumns(const Preprocessing &work)
     const BadPixelSearch search{work.page.resolution,        std::max(nDiffThr, 4),        work.in.IsPageMode,
                                 side.nBadPixelsAdaptiveMode, side.byBadPixelsSetRegionThr, nSideRange};
     const CDCColumnMap &found = work.in.columns, &sampled = work.sampledColumns;
-    LOG_STEP_OF("cdcGetBadPixels_8u\n");
+    QM_LOG(PREPROCESSING, "cdcGetBadPixels_8u\n");
     const int nGroups = cdcGetBadPixels_8u(work.page.ScannedRows(), search, found);
     for (int x = 0; x < found.nPOIWidth; ++x)
         if (!found.pbyPOI[x] && sampled.pbyPOI[x]) {
@@ -215,7 +217,7 @@ int TakeSamples(const Preprocessing &work)
         cdcResizeLine(backing.pBgLine.get(), rows.nWidth, sampling, info.pnSmpLineBg.get(), info.SampleWidth);
         cdcResizeLine(backing.pBgComLine, rows.nWidth, sampling, info.pnSmpLineComBg.get(), info.SampleWidth);
     }
-    LOG_STEP_OF("cdcResizeFromTwoInputs_2D\n");
+    QM_LOG(PREPROCESSING, "cdcResizeFromTwoInputs_2D\n");
     const int nBottom = work.page.area.nBottom, nHeight = info.SampleHeight, nEnd = work.SampledRows();
     const Page luminance = info.Luminance(), chroma = RowsOf(work.chroma, 0, nHeight);
     int nMessage = cdcResizeFromTwoInputs(work.in.UsedTopRows(), rows.Rows(0, nBottom), sampling, luminance, chroma);
@@ -225,7 +227,7 @@ int TakeSamples(const Preprocessing &work)
     if (nMessage < MSG_SUCCESS)
         return nMessage;
     if (work.infrared) {
-        LOG_STEP_OF("cdcConvertImageIntoIRImage for nonuniform black BG\n");
+        QM_LOG(PREPROCESSING, "cdcConvertImageIntoIRImage for nonuniform black BG\n");
         cdcConvertImageIntoIRImage(RowsOf(luminance, 0, nEnd), chroma, work.infrared, backing.BackgroundChrDiff);
     }
     SaveSample(work, luminance, "QMCDC_ScaledImage_Org.tif");
@@ -236,15 +238,6 @@ int TakeSamples(const Preprocessing &work)
 }
 
 // ---- Edges
-
-int InfraredThreshold(const CDCBacking &backing)
-{
-    const int nDiff = backing.BackgroundLumDiff, nBelowBacking = 255 - backing.backgroundVal - nDiff;
-    const int nThreshold = nBelowBacking < nDiff ? nDiff : nBelowBacking;
-    QM_LOG_AS(LOG_INNER, "cdcPreprocessing", "Non-IR image Edge threshold: nDoHasIRImage=%d, nIREdgeThreshold=%d.\n", 0,
-              nThreshold);
-    return nThreshold;
-}
 
 int DetectEdges(const Preprocessing &work)
 {
@@ -259,12 +252,12 @@ int DetectEdges(const Preprocessing &work)
         nMessage != MSG_SUCCESS)
         return nMessage;
     if (work.chroma) {
-        LOG_STEP_OF("cdcGetDocEdgesChrominance\n");
+        QM_LOG(PREPROCESSING, "cdcGetDocEdgesChrominance\n");
         cdcGetDocEdgesChrominance(scanned(work.chroma), map, backing.BackgroundChrDiff);
     }
     if (!work.infrared)
         return MSG_SUCCESS;
-    LOG_STEP_OF("cdcGetDocIREdges\n");
+    QM_LOG(PREPROCESSING, "cdcGetDocIREdges\n");
     return cdcGetDocIREdges(scanned(work.infrared), scanned(info.IREdges()), InfraredThreshold(backing));
 }
 
@@ -283,7 +276,7 @@ void RemoveLastSheet(const Preprocessing &work)
         cdcRemoveLastEdgeBottom(map, last.dSkewAngle, sampleRow(last.nLastImageBottomLeftPos),
                                 sampleRow(last.nLastImageBottomPos), dMargin);
     };
-    LOG_STEP_OF("cdcRemoveLastEdgeBottom\n");
+    QM_LOG(PREPROCESSING, "cdcRemoveLastEdgeBottom\n");
     removeFrom(info.Edges());
     if (work.infrared)
         removeFrom(info.IREdges());
@@ -291,7 +284,7 @@ void RemoveLastSheet(const Preprocessing &work)
 
 int GuessPosition(CDCInfo &info)
 {
-    LOG_STEP_OF("cdcFindInitPositions\n");
+    QM_LOG(PREPROCESSING, "cdcFindInitPositions\n");
     DocPosition found{0, 0, info.SampleWidth, info.SampleHeight};
     const int nMessage = cdcFindInitPositions(info.Edges(), &found);
     const bool bLow = float(found.nBottom - found.nTop) / CDC_SAMPLE_RESOLUTION < CDC_LEAST_SIDE;
@@ -310,7 +303,7 @@ int MapEdges(const Preprocessing &work)
         return nMessage;
     RemoveLastSheet(work);
     if (work.infrared) {
-        LOG_STEP_OF("cdcMergeIREdges\n");
+        QM_LOG(PREPROCESSING, "cdcMergeIREdges\n");
         cdcMergeIREdges(RowsOf(info.IREdges(), 0, work.SampledRows()), RowsOf(info.Edges(), 0, work.SampledRows()));
         SaveSample(work, info.IREdges(), "QMCDC_Edge_IR.tif");
     }
@@ -358,6 +351,15 @@ int cdcCheckPageSize(const SourceRows &scanned, Resolution resolution)
     return std::max(scanned.nWidth, scanned.nHeight) > CDC_LARGEST_SIDE ? MSG_NOTSUPPORT : MSG_SUCCESS;
 }
 
+int InfraredThreshold(const CDCBacking &backing)
+{
+    const int nDiff = backing.BackgroundLumDiff, nBelowBacking = 255 - backing.backgroundVal - nDiff;
+    const int nThreshold = nBelowBacking < nDiff ? nDiff : nBelowBacking;
+    QM_LOG_AS(LOG_INNER, "cdcPreprocessing", "Non-IR image Edge threshold: nDoHasIRImage=%d, nIREdgeThreshold=%d.\n", 0,
+              nThreshold);
+    return nThreshold;
+}
+
 int cdcMarkLuminanceEdges(const CDCStateBank &bank, const ConstPage &samples, const Page &map, int nSideRange,
                           bool bLinePairs)
 {
@@ -372,10 +374,10 @@ int cdcMarkLuminanceEdges(const CDCStateBank &bank, const ConstPage &samples, co
                             .pnLineBg = bLinePairs ? bank.info.pnSmpLineBg.get() : nullptr,
                             .pnLineComBg = bLinePairs ? bank.info.pnSmpLineComBg.get() : nullptr};
     if (search.bUseBackingLevel || search.bDetectHorizontal) {
-        LOG_STEP_OF("cdcGetDocEdges\n");
+        QM_LOG(PREPROCESSING, "cdcGetDocEdges\n");
         cdcGetDocEdges(samples, map, search);
     } else {
-        LOG_STEP_OF("cdcGetDocEdgesV\n");
+        QM_LOG(PREPROCESSING, "cdcGetDocEdgesV\n");
         cdcGetDocEdgesV(samples, map, search);
     }
     return bank.bg.doGetBackgroundRegionEdge ? cdcGetDocBGRegionEdgesOnly(map) : MSG_SUCCESS;
@@ -393,3 +395,4 @@ int cdcPreprocessing(CDCStateBank &bank, const CDCPage &page, int *pnBadPixels)
     LogSamples(bank.info);
     return scope.Out(nMessage);
 }
+} // namespace crop

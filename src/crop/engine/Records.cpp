@@ -8,6 +8,8 @@
 #include <cstdlib>
 #include <utility>
 
+namespace crop
+{
 namespace
 {
 
@@ -254,3 +256,4 @@ void cdcDeletePage(CDCStateBank &bank)
     cdcDeleteDocInfo(bank.doc);
     cdcDeleteOutputInfo(bank.out);
 }
+} // namespace crop

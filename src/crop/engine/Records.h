@@ -7,7 +7,10 @@
 
 #include <array>
 #include <cstdint>
+#include <optional>
 
+namespace crop
+{
 // Indices: the side of the sheet, and the border of a page.
 enum CDCSide { CDC_FRONT, CDC_REAR };
 enum CDCBorder { CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM };
@@ -20,10 +23,6 @@ constexpr bool IsTopOrBottom(CDCBorder border)
 {
     return border == CDC_TOP || border == CDC_BOTTOM;
 }
-
-struct CDCColor {
-    std::uint8_t byRed = 0, byGreen = 0, byBlue = 0;
-};
 
 struct CDCPoint {
     int x = 0, y = 0;
@@ -58,7 +57,7 @@ constexpr int PAD_WITH_BACKING = 0, PAD_WITH_COLOR = 1, PAD_WITH_PAPER = 2;
 
 struct CDCPadding {
     int DoPadColor = PAD_WITH_BACKING;
-    CDCColor PaddedColor;
+    Rgb PaddedColor;
 };
 
 struct CDCBackgroundInfo {
@@ -67,7 +66,7 @@ struct CDCBackgroundInfo {
     bool nDoUseBackgroundLum = true, nDoUseBackgroundChr = true; // in the edge detection of the page in hand
     bool doGetBackgroundRegionEdge = false;
     bool nHasDocBGColor = false; // the rendering has measured the colour of the paper
-    CDCColor DocBGColor;
+    Rgb DocBGColor;
 };
 
 // ---- The input
@@ -143,11 +142,11 @@ struct CDCPageSettings {
     bool DoCropReferFront = false, DoDeskewReferFront = false; // the rear takes these from the front
     bool DisableDetectBadPixels = false, DoFillBadPixels = false;
     bool DoFillCalibrationLine = false;
-    int DoErodeDarkBorder = 0;        // a DARK_BORDERS_ mode
-    int nEdgeFillBGFactorScale = 0;   // -10 erodes less, 10 more
-    PerBorder<bool> nNoShadow = {};   // the caller has given no width for the shadow, so it is measured
-    bool nDoGetROI = false;           // the backing can be switched: the region plane is to show the document
-    PerBorder<double> ExtraCrop = {}; // positive widens
+    int DoErodeDarkBorder = 0;         // a DARK_BORDERS_ mode
+    double dEdgeFillBGFactorScale = 1; // as it was at the analysis: a clean-up may set another before the read-out
+    PerBorder<bool> nNoShadow = {};    // the caller has given no width for the shadow, so it is measured
+    bool nDoGetROI = false;            // the backing can be switched: the region plane is to show the document
+    PerBorder<double> ExtraCrop = {};  // positive widens
     PerBorder<double> Shadow = {}, EdgeFill = {};
     double dExtraCropCompensationDocMax = 0; // documents shorter than this
     double dExtraCropCompensation = 0;       // are widened by so much, -0.5 to 0.5
@@ -160,6 +159,7 @@ struct CDCPageSettings {
     {
         return DoErodeDarkBorder == DARK_BORDERS_CUT || DoErodeDarkBorder == DARK_BORDERS_CUT_UNLESS_NAMED;
     }
+    bool SeeksCard() const { return DetectDocType != 0 || (DetectDocLong > 0 && DetectDocShort > 0); }
     bool ErodesAtReadOut() const { return DoErodeDarkBorder > 0 && !CutsDarkBorders(); }
 };
 
@@ -210,6 +210,7 @@ struct CDCSideResults {
 struct CDCInfo : CDCPageSettings, CDCSamples, CDCGeometry {
     PerSide<CDCSideResults> side;
     // What the front leaves for a rear that refers to it.
+    std::optional<int> waitingSheet;  // the number of the sheet, while its front is the page analysed last
     int nReferFrontSide = CDC_REAR;   // the side analysed last. Only after the front does a rear refer to it.
     int nCSTerminateState = CDC_REAR; // the same for the output size of a carrier sheet
     int nFrontDoGetAngle = 0;
@@ -302,3 +303,4 @@ void cdcDeleteCDCInfo(CDCInfo &info);
 void cdcDeleteDocInfo(CDCDocInfo &doc);
 void cdcDeleteOutputInfo(CDCOut &out);
 void cdcDeletePage(CDCStateBank &bank); // all four
+} // namespace crop

@@ -4,6 +4,8 @@
 
 #include <cstring>
 
+namespace crop
+{
 namespace
 {
 constexpr double BACKING_DEPTH = 0.3, WINDOW_DEPTH = 0.04; // inches looked at, in full width and in a window
@@ -29,7 +31,7 @@ void TakeRows(BackingSearch &search, bool bFromBottom)
 // Whether that ends the search, with a band or with a failure.
 bool TryColumns(BackingSearch &search, const char *szWhere, int x, int nWidth, double dDepth)
 {
-    LOG_DRIVER(LOG_INNER, "cdcGetBackground : %s\n", szWhere);
+    QM_LOG_AS(LOG_INNER, DRIVER, "cdcGetBackground : %s\n", szWhere);
     const int nRows = search.firstRows.nHeight;
     search.nBandWidth = nWidth;
     search.band = cdcGetBackground(search.firstRows.Region(x, 0, nWidth, nRows),
@@ -105,9 +107,9 @@ void AddStep(int &nDiff, int nStep, int nLeast, const char *szName, bool IsRearS
     if (nDiff > nLeast)
         return;
     nDiff = nLeast;
-    LOG_DRIVER(LOG_API,
-               "Warning!!%s is too small. Set with the default minimum vlaue. IsRearSide=%d, BackgroundLumDiff=%d\n",
-               szName, IsRearSide, nDiff);
+    QM_LOG_AS(LOG_API, DRIVER,
+              "Warning!!%s is too small. Set with the default minimum vlaue. IsRearSide=%d, BackgroundLumDiff=%d\n",
+              szName, IsRearSide, nDiff);
 }
 
 void AddCallersSteps(CDCBacking &backing, bool IsRearSide)
@@ -137,18 +139,18 @@ void AssumeNamedBacking(CDCBacking &backing, bool bBlackDocument)
 
 void LogBacking(const CDCBacking &backing, const CDCPage &page)
 {
-    LOG_DRIVER(LOG_ENGINE, "Background information: IsRearSide=%d, nDoGetBackground=%d\n", page.side.nIsRearSide,
-               backing.nDoGetBackground);
-    LOG_DRIVER(LOG_ENGINE, "nDoUseBackgroundLum=%d, nDoUseBackgroundChr=%d\n", page.options.DoUseBackgroundLum,
-               page.options.DoUseBackgroundChr);
-    LOG_DRIVER(LOG_ENGINE, "nDoGetBackground=%d, backgroundValL=%d, backgroundValR=%d\n", backing.nDoGetBackground,
-               backing.backgroundValL, backing.backgroundValR);
-    LOG_DRIVER(LOG_ENGINE, "backgroundLumDiff=%d, backgroundLumVDiff=%d, backgroundChrDiff=%d\n",
-               backing.BackgroundLumDiff, backing.BackgroundLumVDiff, backing.BackgroundChrDiff);
-    LOG_DRIVER(LOG_ENGINE, "backgroundWBCbStep=%d, backgroundWBCrStep=%d\n", backing.backgroundWBCbStep,
-               backing.backgroundWBCrStep);
-    LOG_DRIVER(LOG_ENGINE, "nDoDetectHorizontal=%d, nDoDetectSide=%d, nDoDetectSideDiff=%d\n",
-               backing.nDoDetectHorizontal, backing.nDoDetectSide, backing.nDoDetectSideDiff);
+    QM_LOG_AS(LOG_ENGINE, DRIVER, "Background information: IsRearSide=%d, nDoGetBackground=%d\n", page.side.nIsRearSide,
+              backing.nDoGetBackground);
+    QM_LOG_AS(LOG_ENGINE, DRIVER, "nDoUseBackgroundLum=%d, nDoUseBackgroundChr=%d\n", page.options.DoUseBackgroundLum,
+              page.options.DoUseBackgroundChr);
+    QM_LOG_AS(LOG_ENGINE, DRIVER, "nDoGetBackground=%d, backgroundValL=%d, backgroundValR=%d\n",
+              backing.nDoGetBackground, backing.backgroundValL, backing.backgroundValR);
+    QM_LOG_AS(LOG_ENGINE, DRIVER, "backgroundLumDiff=%d, backgroundLumVDiff=%d, backgroundChrDiff=%d\n",
+              backing.BackgroundLumDiff, backing.BackgroundLumVDiff, backing.BackgroundChrDiff);
+    QM_LOG_AS(LOG_ENGINE, DRIVER, "backgroundWBCbStep=%d, backgroundWBCrStep=%d\n", backing.backgroundWBCbStep,
+              backing.backgroundWBCrStep);
+    QM_LOG_AS(LOG_ENGINE, DRIVER, "nDoDetectHorizontal=%d, nDoDetectSide=%d, nDoDetectSideDiff=%d\n",
+              backing.nDoDetectHorizontal, backing.nDoDetectSide, backing.nDoDetectSideDiff);
 }
 } // namespace
 
@@ -158,7 +160,6 @@ int cdcStartRun(CDCStateBank &bank, CDCPage &page)
     cdcCheckModelBg(page.tuning, page.options);
     cdcResetInfo(bank, IsRearSide);
     cdcEngine().finder = {};
-    cdcSetPaddingInfo(bank.bg, page.settings.padding);
     CDCRun &run = bank.in.side[IsRearSide];
     run.nWidth = page.rows.nWidth;
     run.format = page.rows.format;
@@ -174,13 +175,13 @@ int cdcStartRun(CDCStateBank &bank, CDCPage &page)
     AddCallersSteps(backing, IsRearSide);
     if (page.options.DetectSideRange > CDC_USUAL_SIDE_RANGE) {
         backing.nDoDetectSideDiff = false;
-        LOG_DRIVER(
-            LOG_API,
-            "Warning!!dDetectSideRange is bigger than default value. Set not to detect SideDiff. IsRearSide=%d\n",
-            IsRearSide);
+        QM_LOG_AS(LOG_API, DRIVER,
+                  "Warning!!dDetectSideRange is bigger than default value. Set not to detect SideDiff. IsRearSide=%d\n",
+                  IsRearSide);
     }
     cdcCheckModelBgAdjust(page.tuning, cdcDefaultBackgroundLumDiff(), backing);
     AssumeNamedBacking(backing, measured.bBlackDocument);
     LogBacking(backing, page);
     return MSG_SUCCESS;
 }
+} // namespace crop

@@ -1,6 +1,8 @@
 // The one record of the crop engine, its resets, and the settings that callers give it between pages.
 #include "crop/engine/State.h"
 
+namespace crop
+{
 namespace
 {
 // Never destroyed: threads may still be at work while the process ends.
@@ -59,8 +61,140 @@ void cdcResetCDC()
 {
     const LogScope scope(LOG_COM, LOG_HERE);
     QMResetCDC();
-    cdcEngine().finder = {};
+    QMCDCClearLFSBgColor();
+    QMCDCClearLFSBgValues();
+    cdcClearOneShotModes();
     cdcEngine().side = {};
+}
+
+bool QMCDCSetCSMode(bool nIsCSMode)
+{
+    return cdcEngine().nCDCUseCSBank = nIsCSMode;
+}
+
+CDCBackgroundInfo &QMCDCGetBackgroundInfo()
+{
+    return cdcEngine().Bank().bg;
+}
+
+CDCIn &QMCDCGetInputInfo()
+{
+    return cdcEngine().Bank().in;
+}
+
+CDCInfo &QMCDCGetCDCInfo()
+{
+    return cdcEngine().Bank().info;
+}
+
+CDCDocInfo &QMCDCGetDocInfo()
+{
+    return cdcEngine().Bank().doc;
+}
+
+CDCOut &QMCDCGetOutputInfo()
+{
+    return cdcEngine().Bank().out;
+}
+
+void QMCDCSetSideOrderFlag(bool nIsRearSide)
+{
+    cdcEngine().side[nIsRearSide].nSideOrderFlag = true;
+}
+
+void QMCDCClearSideOrderFlag(bool nIsRearSide)
+{
+    cdcEngine().side[nIsRearSide].nSideOrderFlag = false;
+}
+
+bool QMCDCSetBadPixelsSettings(bool nIsRearSide, bool nAdaptiveMode, std::uint8_t byThr)
+{
+    cdcEngine().side[nIsRearSide].byBadPixelsSetRegionThr = byThr;
+    return cdcEngine().side[nIsRearSide].nBadPixelsAdaptiveMode = nAdaptiveMode;
+}
+
+bool cdcSetCDCPageMode(bool nIsPageMode)
+{
+    return cdcEngine().nCDCPageMode = nIsPageMode;
+}
+
+bool cdcGetCDCPageMode()
+{
+    return cdcEngine().nCDCPageMode;
+}
+
+bool cdcSetSwitchBgMode(bool nDoSwitch)
+{
+    return cdcEngine().nSwitchBgMode = nDoSwitch;
+}
+
+bool cdcGetSwitchBgMode()
+{
+    return cdcEngine().nSwitchBgMode;
+}
+
+void cdcClearOneShotModes()
+{
+    cdcSetCDCPageMode(false);
+    cdcSetSwitchBgMode(false);
+}
+
+void QMCDCSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale)
+{
+    const LogScope scope(LOG_ENGINE, LOG_HERE);
+    QM_LOG(LOG_ENGINE, "In: nSetEdgeFillBGFactorScale=%d\n", nSetEdgeFillBGFactorScale);
+    constexpr double LEAST = 0.6615384615384615, STEP_DOWN = 0.03384615384615385, STEP_UP = 0.038461538461538464;
+    const int nLevel = std::min(nSetEdgeFillBGFactorScale, 10);
+    cdcEngine().dEdgeFillBGFactorScale = nLevel <= -10 ? LEAST : 1 + nLevel * (nLevel > 0 ? STEP_UP : STEP_DOWN);
+}
+
+void cdcSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale)
+{
+    QM_LOG(LOG_STEP, "In: nSetEdgeFillBGFactorScale=%d\n", nSetEdgeFillBGFactorScale);
+    QMCDCSetEdgeFillBGFactorScale(nSetEdgeFillBGFactorScale);
+}
+
+double cdcGetEdgeFillBGFactorScale()
+{
+    return cdcEngine().dEdgeFillBGFactorScale;
+}
+
+bool QMCDCSetLFSBgColor(bool nEnable, int nValue)
+{
+    cdcEngine().finder.nLFSBgColor = nEnable ? nValue : 0;
+    return cdcEngine().finder.nLFSBgColorEnable = nEnable;
+}
+
+bool QMCDCGetLFSBgColor(int *pnValue)
+{
+    const CDCFinderBacking &finder = cdcEngine().finder;
+    if (pnValue && finder.nLFSBgColorEnable)
+        *pnValue = finder.nLFSBgColor;
+    return finder.nLFSBgColorEnable;
+}
+
+void QMCDCClearLFSBgColor()
+{
+    QMCDCSetLFSBgColor(false, 0);
+}
+
+void QMCDCSetLFSBgValues(int nCbStep, int nCrStep)
+{
+    cdcEngine().finder.nLFSBgWBCbStep = nCbStep;
+    cdcEngine().finder.nLFSBgWBCrStep = nCrStep;
+}
+
+void QMCDCGetLFSBgValues(int *pnCbStep, int *pnCrStep)
+{
+    if (pnCbStep)
+        *pnCbStep = cdcEngine().finder.nLFSBgWBCbStep;
+    if (pnCrStep)
+        *pnCrStep = cdcEngine().finder.nLFSBgWBCrStep;
+}
+
+void QMCDCClearLFSBgValues()
+{
+    QMCDCSetLFSBgValues(0, 0);
 }
 
 void QMCDCAdjustBgSettings(bool nIsRearSide, const CDCBackingSteps &steps)
@@ -117,3 +251,4 @@ int cdcDefaultBackgroundLumDiff()
     LogDefaultLumDiff();
     return cdcEngine().defaults.nDefaultBGLumDiff;
 }
+} // namespace crop

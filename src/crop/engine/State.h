@@ -3,6 +3,8 @@
 
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 // What is assumed of the backing before it is measured. No reset changes it.
 struct CDCDefaultBacking {
     int DefaultBackgroundColor = 255;
@@ -41,7 +43,9 @@ struct CDCEngine {
     PerSide<CDCSideSettings> side;
     CDCDefaultBacking defaults;
     CDCFinderBacking finder;
-    int nCDCOutWidth = 0, nCDCOutHeight = 0; // of the page that waits for its read-out; 0 when none does
+    bool nCDCPageMode = false, nSwitchBgMode = false; // for the next analysis only
+    double dEdgeFillBGFactorScale = 1;                // no reset changes it
+    int nCDCOutWidth = 0, nCDCOutHeight = 0;          // of the page that waits for its read-out; 0 when none does
 
     CDCStateBank &Bank() { return nCDCUseCSBank ? carrierSheetBank : normalBank; }
 };
@@ -50,8 +54,48 @@ CDCEngine &cdcEngine();
 
 // Forgets both sides of the selected bank and the page that waits, and selects the normal bank.
 void QMResetCDC();
-// That, and the settings of both sides. The default backing stays.
+// That, and the settings between pages but for the default backing and the edge-fill factor.
 void cdcResetCDC();
+
+// ---- The records of the selected bank
+
+bool QMCDCSetCSMode(bool nIsCSMode); // selects the bank of the carrier sheets
+CDCBackgroundInfo &QMCDCGetBackgroundInfo();
+CDCIn &QMCDCGetInputInfo();
+CDCInfo &QMCDCGetCDCInfo();
+CDCDocInfo &QMCDCGetDocInfo();
+CDCOut &QMCDCGetOutputInfo();
+
+// ---- Settings between pages. A setter that answers gives what it has stored.
+
+void QMCDCSetSideOrderFlag(bool nIsRearSide);
+void QMCDCClearSideOrderFlag(bool nIsRearSide);
+bool QMCDCSetBadPixelsSettings(bool nIsRearSide, bool nAdaptiveMode, std::uint8_t byThr);
+// The same three under the names of the entry layer.
+inline constexpr auto &cdcSetSideOrderFlag = QMCDCSetSideOrderFlag;
+inline constexpr auto &cdcClearSideOrderFlag = QMCDCClearSideOrderFlag;
+inline constexpr auto &cdcSetBadPixelsSettings = QMCDCSetBadPixelsSettings;
+
+// cdcCropDeskewCont adds these two to the options of its request. It clears them, and so does the read-out.
+bool cdcSetCDCPageMode(bool nIsPageMode);
+bool cdcGetCDCPageMode();
+bool cdcSetSwitchBgMode(bool nDoSwitch);
+bool cdcGetSwitchBgMode();
+void cdcClearOneShotModes();
+
+// From a level: -10 erodes less of a dark border, 10 more, and beyond these nothing changes.
+void QMCDCSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale);
+void cdcSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale);
+double cdcGetEdgeFillBGFactorScale();
+
+// The backing for the finders: its level and its white balance. The getters skip a null pointer, and the level is
+// written only where it is known.
+bool QMCDCSetLFSBgColor(bool nEnable, int nValue);
+bool QMCDCGetLFSBgColor(int *pnValue);
+void QMCDCClearLFSBgColor();
+void QMCDCSetLFSBgValues(int nCbStep, int nCrStep);
+void QMCDCGetLFSBgValues(int *pnCbStep, int *pnCrStep);
+void QMCDCClearLFSBgValues();
 
 // Steps beyond 24 (48 on a dark backing, 16 in chroma) either way are cut to that.
 void QMCDCAdjustBgSettings(bool nIsRearSide, const CDCBackingSteps &steps);
@@ -62,3 +106,4 @@ void QMCDCSetDefaultBackgroundLumDiff(bool nEnableBGLumDiff, int nBGLumDiff);
 // Both read what was set, and log it.
 const CDCDefaultBacking &cdcDefaultBackgroundColor();
 int cdcDefaultBackgroundLumDiff();
+} // namespace crop

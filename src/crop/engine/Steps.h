@@ -5,7 +5,9 @@
 #include "crop/engine/Analysis.h"
 #include "crop/engine/Models.h"
 
-#define LOG_DRIVER(unLevel, ...) QM_LOG_AS(unLevel, "QMCropDeskewCont_2D", __VA_ARGS__)
+namespace crop
+{
+constexpr char DRIVER[] = "QMCropDeskewCont_2D"; // in the log
 
 // The page in hand, and what is asked for it.
 struct CDCPage {
@@ -34,3 +36,7 @@ int cdcPreprocessing(CDCStateBank &bank, const CDCPage &page, int *pnBadPixels);
 // backing. nSideRange is that of an EdgeSearch. MSG_SUCCESS or MSG_LOWMEMORY.
 int cdcMarkLuminanceEdges(const CDCStateBank &bank, const ConstPage &samples, const Page &map, int nSideRange,
                           bool bLinePairs);
+
+// On a non-uniform black backing: below this level of the inverted sample lies the document.
+int InfraredThreshold(const CDCBacking &backing);
+} // namespace crop

@@ -4,6 +4,8 @@
 #include "crop/output/Interpolation.h"
 #include "crop/samples/Pixels.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -79,3 +81,4 @@ int cdcBgCompensation(CDCStateBank &bank, const SourceRows &page)
     QM_LOG(LOG_VALUES, "Out: pBg->backgroundValR=%d\n", backing.backgroundValR);
     return scope.Out(MSG_SUCCESS);
 }
+} // namespace crop

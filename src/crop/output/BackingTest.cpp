@@ -8,6 +8,8 @@
 
 #include <cstring>
 
+namespace crop
+{
 namespace
 {
 
@@ -44,8 +46,7 @@ int SiftAppendedEdges(const CDCStateBank &bank, int nRows)
     QM_LOG(LOG_VALUES, "cdcConvertImageIntoIRImage for nonuniform black BG\n");
     cdcConvertImageIntoIRImage(Appended(info.Luminance(), nRows), {}, infrared, 0);
     const Page irEdges = Appended(info.IREdges(), nRows);
-    const int nMessage =
-        cdcGetDocIREdges(infrared, irEdges, bank.Backing().backgroundVal + bank.Backing().BackgroundLumDiff);
+    const int nMessage = cdcGetDocIREdges(infrared, irEdges, InfraredThreshold(bank.Backing()));
     if (nMessage == MSG_SUCCESS)
         cdcMergeIREdges(irEdges, Appended(info.Edges(), nRows));
     return nMessage;
@@ -65,6 +66,10 @@ int AppendRows(CDCStateBank &bank, const SourceRows &following, int nRows)
     if (nMessage < MSG_SUCCESS)
         return nMessage;
 
+    // The search for the bottom border has cleared the page's last row, also where the sheet goes on below it.
+    if (info.HasRegion() && info.SampleHeight > 1)
+        std::memcpy(info.Region().Row(info.SampleHeight - 1), info.Region().Row(info.SampleHeight - 2),
+                    info.SampleWidth);
     // All of the new rows is document until the outside flows into them.
     for (int y = 0; info.HasRegion() && y < nRows; ++y)
         std::memset(info.Region().Row(info.SampleHeight + y), REGION_INSIDE, info.SampleWidth);
@@ -163,3 +168,4 @@ int ExtendSamples(CDCStateBank &bank, const SourceRows &following)
         QM_LOG(LOG_API, "Warning!! - Can't get the line pairs background info of bottom image.\n");
     return nMessage;
 }
+} // namespace crop

@@ -3,6 +3,8 @@
 
 #include "crop/output/Interpolation.h"
 
+namespace crop
+{
 // The best test that the analysis has left the means for: its region plane, else the stripes of a line-pair backing,
 // else the rectangle of the document.
 class BackingTest
@@ -31,3 +33,4 @@ class BackingTest
 // Before the test is made: adds the rows that follow the page to the samples, the edge map and the region, if the test
 // is going to read them. MSG_SUCCESS or MSG_LOWMEMORY.
 int ExtendSamples(CDCStateBank &bank, const SourceRows &following);
+} // namespace crop

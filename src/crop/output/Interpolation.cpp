@@ -8,6 +8,8 @@
 #include <cstring>
 #include <immintrin.h>
 
+namespace crop
+{
 namespace
 {
 
@@ -364,3 +366,4 @@ void Interpolation::Render(const SourceLine &line, Span pixels, std::uint8_t *pR
     for (int i = 0; i < m_nFilled; ++i)
         RenderPlainly(line, Clip(done, line.llX, line.dx, m_filled[i]), pRow);
 }
+} // namespace crop

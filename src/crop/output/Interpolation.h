@@ -5,6 +5,8 @@
 #include "crop/borders/Slant.h"
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 constexpr int POSITION_BITS = 11, POSITION_ONE = 1 << POSITION_BITS; // the fraction of a source position
 
 // The skew in such fractions.
@@ -75,3 +77,4 @@ class Interpolation
     int m_nFilled = 0;
     bool m_bReady;
 };
+} // namespace crop

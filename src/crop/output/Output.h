@@ -2,8 +2,11 @@
 // cleans it up and ends the page.
 #pragma once
 
+#include "crop/Crop.h"
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 // ---- With the analysis
 
 // The nearest of 0, 90, 180 and 270 degrees.
@@ -19,33 +22,10 @@ void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front, int nLastSide);
 // Both for a page in a carrier sheet. nDoCropWithinImage counts for this call in place of the page's own.
 int cdcGetCSOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight, bool nDoCropWithinImage);
 
-// ---- The read-out for the library's caller
-
-struct CDCReadRequest {
-    bool IsRearSide = false;
-    ConstPage page = {};      // the one that was analysed
-    ConstPage following = {}; // the rows that the analysis asked for, if any, in the page's width and format
-    Resolution resolution = {};
-    Format format = Format::NONE; // of the output: gray for gray, any layout of colour for colour
-    // The document comes centred at the top of an output of this size, padded or cut.
-    bool nDoFixedSizeCrop = false;
-    int nFixedWidth = 0, nFixedHeight = 0;
-};
-
-struct CDCReadResult {
-    Outcome outcome;
-    int nWidth = 0, nHeight = 0; // of the packed page in *pDes
-    int nDetectedDocType = 0;    // CARD_FRONT or CARD_REAR where an identity card was found
-};
-
-// Of the page that waits in the engine's selected bank. A failure resets that bank, unless it is only the output
-// format that is refused or the memory for the output that is lacking.
-CDCReadResult cdcReadImage(const CDCReadRequest &request, std::uint8_t **pDes);
-
-// ---- The read-out inside the engine
+// ---- The read-out inside the engine; the one for the library's caller is cdcReadImage
 
 struct RenderedPadding {
-    CDCColor color;                // on a gray page its level, three times
+    Rgb color;                     // on a gray page its level, three times
     bool bIsDocumentColor = false; // measured on the paper, and painted with grain
 };
 
@@ -67,10 +47,11 @@ int cdcResetCDCPage_2D(CDCStateBank &bank, const SourceRows &page, const Page &o
 // ---- From the engine's image to the caller's
 
 // On a gray page its level, three times.
-CDCColor ColorOnPage(CDCColor color, Format format);
+Rgb ColorOnPage(Rgb color, Format format);
 
 // Centred across and at the top, padded or cut. The two pages do not overlap.
 void LayIntoFixedSize(const ConstPage &page, const Page &output, const RenderedPadding &padding);
 
 // What is left at the top left of a page becomes a packed one.
 Page CloseUpRows(const Page &page, int nWidth, int nHeight);
+} // namespace crop

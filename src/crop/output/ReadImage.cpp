@@ -8,6 +8,8 @@
 
 #include <cstring>
 
+namespace crop
+{
 namespace
 {
 
@@ -16,7 +18,7 @@ bool IsGrayOrColor(Format format)
     return LayoutOf(format).nBits >= 8;
 }
 
-Outcome CheckRequest(const CDCReadRequest &request, std::uint8_t **pDes)
+Outcome CheckRequest(const CropReadRequest &request, std::uint8_t **pDes)
 {
     const ConstPage &page = request.page;
     if (cdcEngine().nCDCOutWidth < 1 || cdcEngine().nCDCOutHeight < 1)
@@ -37,7 +39,7 @@ Outcome CheckRequest(const CDCReadRequest &request, std::uint8_t **pDes)
     return request.IsRearSide == cdcEngine().Bank().in.IsRearSide ? SUCCESS : OutcomeOfCrop(CDC_WRONGORDER);
 }
 
-void LogRequest(const CDCReadRequest &request)
+void LogRequest(const CropReadRequest &request)
 {
     const ConstPage &page = request.page;
     QM_LOG_VALUES(LOG_STEP, "cdcReadImage", "In", {"lSrcBitsPerPixel", page.Bits()},
@@ -52,47 +54,57 @@ void LogRequest(const CDCReadRequest &request)
                   request.nFixedWidth, request.nFixedHeight);
 }
 
-CDCReadResult FailAndReset(Outcome outcome)
+CropReadAnswer FailAndReset(Outcome outcome)
 {
     QM_LOG_AS(LOG_STEP, "cdcReadImage", "Reset CDC function.\n");
     QMResetCDC();
     return {outcome};
 }
 
-CDCReadResult cdcReadImage_2D(const CDCReadRequest &request, const SourceRows &page, const SourceRows &following,
-                              std::uint8_t **pDes)
+// A card is cut from a larger window, so that the size of the result shows only after the rendering.
+bool MayShrink(const CDCStateBank &bank)
+{
+    return bank.info.SeeksCard() || bank.Results().dExtraMargin > 0;
+}
+
+CropReadAnswer cdcReadImage_2D(const CropReadRequest &request, const SourceRows &page, const SourceRows &following,
+                               std::uint8_t **pDes)
 {
     CDCEngine &engine = cdcEngine();
+    const int nWidth = engine.nCDCOutWidth, nHeight = engine.nCDCOutHeight;
     const bool bFixed = request.nDoFixedSizeCrop;
+    const bool bSizeLater = !bFixed && *pDes && MayShrink(engine.Bank()); // the caller's memory may end with the result
     Destination destination(pDes, request.page);
-    const Outcome made = destination.Make(bFixed ? request.nFixedWidth : engine.nCDCOutWidth,
-                                          bFixed ? request.nFixedHeight : engine.nCDCOutHeight, request.format);
-    if (made.Failed())
-        return {made};
-    const PageBuffer unpadded =
-        bFixed ? MakePageRetry(engine.nCDCOutWidth, engine.nCDCOutHeight, request.format) : PageBuffer();
-    if (bFixed && !unpadded) {
-        cdcNoMemory(LOG_HERE, BytesOfPixels(engine.nCDCOutWidth, request.format) * engine.nCDCOutHeight);
+    if (!bSizeLater)
+        if (const Outcome made = destination.Make(bFixed ? request.nFixedWidth : nWidth,
+                                                  bFixed ? request.nFixedHeight : nHeight, request.format);
+            made.Failed())
+            return {made};
+    const PageBuffer aside = bFixed || bSizeLater ? MakePageRetry(nWidth, nHeight, request.format) : PageBuffer();
+    if ((bFixed || bSizeLater) && !aside) {
+        cdcNoMemory(LOG_HERE, BytesOfPixels(nWidth, request.format) * nHeight);
         return {NO_MEMORY};
     }
 
     const MemoryWatch memory;
-    const CDCImage image =
-        QMReadCDCImage_2D(engine.Bank(), page, following, bFixed ? Page(unpadded) : destination.page);
+    const CDCImage image = QMReadCDCImage_2D(engine.Bank(), page, following, aside ? Page(aside) : destination.page);
     if (image.nMessage < MSG_SUCCESS)
         return FailAndReset(OutcomeOfCrop(image.nMessage));
     if (memory.RanOut())
         return FailAndReset(NO_MEMORY);
     engine.nCDCOutWidth = engine.nCDCOutHeight = 0;
-    if (bFixed)
-        LayIntoFixedSize(unpadded.Region(0, 0, image.nWidth, image.nHeight), destination.page, image.padding);
+    if (bSizeLater)
+        if (const Outcome made = destination.Make(image.nWidth, image.nHeight, request.format); made.Failed())
+            return FailAndReset(made);
+    if (aside)
+        LayIntoFixedSize(aside.Region(0, 0, image.nWidth, image.nHeight), destination.page, image.padding);
     else
         destination.page = CloseUpRows(destination.page, image.nWidth, image.nHeight);
     destination.HandOver();
     return {SUCCESS, destination.page.nWidth, destination.page.nHeight, image.nDetectedDocType};
 }
 
-CDCReadResult ReadPages(const CDCReadRequest &request, std::uint8_t **pDes)
+CropReadAnswer ReadPages(const CropReadRequest &request, std::uint8_t **pDes)
 {
     if (!request.page || request.page.nHeight < 1 || request.page.nBytesPerLine < 1) {
         cdcWrongParameters(LOG_HERE);
@@ -137,12 +149,16 @@ Page CloseUpRows(const Page &page, int nWidth, int nHeight)
         std::memmove(packed.Row(y), page.Row(y), packed.RowBytes());
     return packed;
 }
+} // namespace crop
 
-CDCReadResult cdcReadImage(const CDCReadRequest &request, std::uint8_t **pDes)
+using namespace crop;
+
+CropReadAnswer cdcReadImage(const CropReadRequest &request, std::uint8_t **pDes)
 {
     LogScope scope(LOG_STEP, LOG_HERE, MESSAGES);
     LogRequest(request);
-    const CDCReadResult result = ReadPages(request, pDes);
+    const CropReadAnswer result = ReadPages(request, pDes);
+    cdcClearOneShotModes();
     QM_LOG_VALUES(LOG_STEP, __func__, "Out", {"*plDetectedDocType", result.nDetectedDocType},
                   {"*plDstWidth", result.nWidth}, {"*plDstHeight", result.nHeight},
                   {"*plStatus", result.outcome.lStatus});

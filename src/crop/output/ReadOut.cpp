@@ -6,10 +6,12 @@
 
 #include <cstring>
 
-#define LOG_READ(unLevel, ...) QM_LOG_AS(unLevel, "QMReadCDCImage_2D", __VA_ARGS__)
-
+namespace crop
+{
 namespace
 {
+
+constexpr char READ_OUT[] = "QMReadCDCImage_2D"; // in the log
 
 constexpr double CARD_SEARCH_MARGIN = 0.04; // inches of the extra margin that the card finder gets to see
 
@@ -31,7 +33,7 @@ Part Inset(const CDCStateBank &bank, double dInches)
 FoundCard FindCard(const CDCStateBank &bank, const Page &output)
 {
     const CDCInfo &info = bank.info;
-    if (info.DetectDocType == 0 && (info.DetectDocLong <= 0 || info.DetectDocShort <= 0))
+    if (!info.SeeksCard())
         return {.nMessage = MSG_SUCCESS};
     const Part searched = Inset(bank, bank.Results().dExtraMargin - CARD_SEARCH_MARGIN);
     FoundCard card = QMLaminatorFixedSize(searched.Of(output), bank.in.Resolutions(),
@@ -86,19 +88,19 @@ int ThresholdOfPaper(const CDCBackgroundInfo &bg)
     const int nLevel = cdcLevelOfPaper(bg.DocBGColor.byRed, bg.DocBGColor.byGreen, bg.DocBGColor.byBlue);
     if (!bg.nHasDocBGColor || nLevel < 97 || nLevel > 192)
         return -1;
-    LOG_READ(LOG_VALUES, "Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", nLevel);
+    QM_LOG_AS(LOG_VALUES, READ_OUT, "Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", nLevel);
     return nLevel;
 }
 
-int ErodeBorders(const CDCStateBank &bank, const Page &page, const ConstPage &mask, CDCColor padding)
+int ErodeBorders(const CDCStateBank &bank, const Page &page, const ConstPage &mask, Rgb padding)
 {
     const CDCInfo &info = bank.info;
     const bool bDocumentColor =
         info.DoErodeDarkBorder == DARK_BORDERS_IN_DOC_COLOR || info.DoErodeDarkBorder == DARK_BORDERS_TORN_IN_DOC_COLOR;
     const bool bUnlimited = !bDocumentColor && std::ranges::min(info.EdgeFill) < 0.005;
     if (bUnlimited)
-        LOG_READ(LOG_VALUES, "Enable nSetPadColor by setting nIsUnlimit = 1.\n");
-    LOG_READ(LOG_INNER, "cdcErodeDarkBorder%s\n", mask ? "" : " wo pbyOutMaskROI");
+        QM_LOG_AS(LOG_VALUES, READ_OUT, "Enable nSetPadColor by setting nIsUnlimit = 1.\n");
+    QM_LOG_AS(LOG_INNER, READ_OUT, "cdcErodeDarkBorder%s\n", mask ? "" : " wo pbyOutMaskROI");
     return cdcErodeDarkBorder(page, bank.in.Resolutions(),
                               {.bAdaptive = info.AdaptiveMode,
                                .bStrong = info.DoErodeDarkBorder == DARK_BORDERS_TORN,
@@ -106,12 +108,12 @@ int ErodeBorders(const CDCStateBank &bank, const Page &page, const ConstPage &ma
                                .paint = bDocumentColor ? BorderPaint::DOCUMENT_COLOR
                                         : bUnlimited   ? BorderPaint::GIVEN_COLOR
                                                        : BorderPaint::PAPER_BESIDE,
-                               .color = {padding.byRed, padding.byGreen, padding.byBlue},
+                               .color = padding,
                                .depth = {info.EdgeFill[CDC_TOP], info.EdgeFill[CDC_LEFT], info.EdgeFill[CDC_RIGHT],
                                          info.EdgeFill[CDC_BOTTOM]},
                                .nBacking = bank.Backing().nDoGetBackground ? bank.Backing().backgroundVal : -1,
                                .nThreshold = ThresholdOfPaper(bank.bg),
-                               .nFactorLevel = info.nEdgeFillBGFactorScale,
+                               .dFactor = info.dEdgeFillBGFactorScale,
                                .mask = bank.bg.padding.DoPadColor == PAD_WITH_PAPER ? mask : ConstPage()});
 }
 
@@ -123,14 +125,14 @@ bool HasCutCorners(const CDCStateBank &bank, const ConstPage &mask)
                                                  .backing = {OUT_BACKING, OUT_BACKING, OUT_BACKING},
                                                  .bExactColors = true});
     if (corners.nMessage < MSG_SUCCESS)
-        LOG_READ(LOG_API, "Warning!!Bypass corners detection. nMsg=%d, nHaveCutCorners=%d\n", corners.nMessage,
-                 corners.bFound);
+        QM_LOG_AS(LOG_API, READ_OUT, "Warning!!Bypass corners detection. nMsg=%d, nHaveCutCorners=%d\n",
+                  corners.nMessage, corners.bFound);
     return corners.bFound;
 }
 
 int MakeImage(CDCStateBank &bank, const SourceRows &source, const Page &output, CDCImage &image)
 {
-    LOG_READ(LOG_INNER, "cdcGetOutputImage%s\n", bank.info.DoSwitchBackground ? "WithBgSwitch" : "");
+    QM_LOG_AS(LOG_INNER, READ_OUT, "cdcGetOutputImage%s\n", bank.info.DoSwitchBackground ? "WithBgSwitch" : "");
     if (const int nMessage = cdcGetOutputImage(bank, source, output, &image.padding); nMessage < MSG_SUCCESS)
         return nMessage;
     const FoundCard card = FindCard(bank, output);
@@ -160,7 +162,7 @@ int CheckPages(const CDCStateBank &bank, const SourceRows &page, const Page &out
     if (!bank.info.IsNoOutput && output.IsColor() != page.IsColor())
         return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
     if (bank.out.OutWidth < 1 || bank.out.OutHeight < 1) {
-        LOG_READ(LOG_API, "Error!! No output image.\n");
+        QM_LOG_AS(LOG_API, READ_OUT, "Error!! No output image.\n");
         return CDC_NOOUTPUT;
     }
     return MSG_SUCCESS;
@@ -169,10 +171,10 @@ int CheckPages(const CDCStateBank &bank, const SourceRows &page, const Page &out
 int KeepFollowingRows(CDCIn &in, SourceRows following)
 {
     if (following.nHeight > following.nWidth / 2) {
-        LOG_READ(LOG_API, "Warning!!Set the maximum srcBottomHeight to 0.5*srcWidth.\n");
+        QM_LOG_AS(LOG_API, READ_OUT, "Warning!!Set the maximum srcBottomHeight to 0.5*srcWidth.\n");
         following.nHeight = following.nWidth / 2;
     }
-    LOG_READ(LOG_INNER, "cdcSetTopImageNext\n");
+    QM_LOG_AS(LOG_INNER, READ_OUT, "cdcSetTopImageNext\n");
     return cdcSetTopImageNext(in, following);
 }
 
@@ -217,3 +219,4 @@ int cdcResetCDCPage_2D(CDCStateBank &bank, const SourceRows &page, const Page &o
     cdcDeletePage(bank);
     return scope.Out(MSG_SUCCESS);
 }
+} // namespace crop

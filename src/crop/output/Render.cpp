@@ -11,6 +11,8 @@
 #include <cstring>
 #include <optional>
 
+namespace crop
+{
 namespace
 {
 
@@ -188,11 +190,10 @@ void MakeMask(CDCStateBank &bank)
                unsigned(bank.out.OutWidth) * bank.out.OutHeight);
 }
 
-CDCColor FirstPaddingColor(const CDCStateBank &bank, Format format)
+Rgb FirstPaddingColor(const CDCStateBank &bank, Format format)
 {
-    const auto byLevel = std::uint8_t(bank.Backing().backgroundVal);
     if (bank.bg.padding.DoPadColor == PAD_WITH_BACKING && bank.Backing().nDoGetBackground)
-        return {byLevel, byLevel, byLevel};
+        return RgbOfLevel(bank.Backing().backgroundVal);
     return ColorOnPage(bank.bg.padding.PaddedColor, format);
 }
 
@@ -266,16 +267,15 @@ void LogPadding(const LogPlace &place, const RenderedPadding &padding)
 
 } // namespace
 
-CDCColor ColorOnPage(CDCColor color, Format format)
+Rgb ColorOnPage(Rgb color, Format format)
 {
-    const auto byLevel = std::uint8_t(cdcGrayOfFill(color.byRed, color.byGreen, color.byBlue));
-    return format == Format::GRAY ? CDCColor{byLevel, byLevel, byLevel} : color;
+    return format == Format::GRAY ? RgbOfLevel(cdcGrayOfFill(color.byRed, color.byGreen, color.byBlue)) : color;
 }
 
 void PaintPadding(const Page &page, int y, int xFirst, int xEnd, const RenderedPadding &padding)
 {
     const PixelLayout layout = LayoutOf(page.format);
-    const CDCColor color = padding.color;
+    const Rgb color = padding.color;
     const bool bGrain = padding.bIsDocumentColor;
     const auto Level = [=](std::uint8_t byLevel, int x, int nChannel) {
         return bGrain ? WithGrain(byLevel, GrainAt(x, y, nChannel)) : byLevel;
@@ -315,3 +315,4 @@ int cdcGetOutputImage(CDCStateBank &bank, const SourceRows &page, const Page &ou
     QM_LOG(LOG_VALUES, "Out: pInfo->nLastImageBottomPos=%d\n", results.nLastImageBottomPos);
     return scope.Out(nMessage);
 }
+} // namespace crop

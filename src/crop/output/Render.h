@@ -3,6 +3,8 @@
 
 #include "crop/output/Output.h"
 
+namespace crop
+{
 // As the rendering weighs it. A gray level is its own.
 inline int OutputLuminance(const std::uint8_t *pPixel, const PixelLayout &layout)
 {
@@ -22,3 +24,4 @@ void PaintPadding(const Page &page, int y, int xFirst, int xEnd, const RenderedP
 // Lamp and sensor drift during a run: blends the level of the gap above the document into the side's backing.
 // MSG_SUCCESS, also where there is nothing to do, or CDC_NOBACKGROUND.
 int cdcBgCompensation(CDCStateBank &bank, const SourceRows &page);
+} // namespace crop

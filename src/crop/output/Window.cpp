@@ -3,6 +3,8 @@
 #include "crop/borders/Slant.h"
 #include "crop/output/Output.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -179,3 +181,4 @@ int cdcGetCSOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, in
     ShareOutputSize(bank, bank.out.frontCS, bank.info.nCSTerminateState);
     return scope.Out(nMessage);
 }
+} // namespace crop

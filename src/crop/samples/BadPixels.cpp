@@ -9,6 +9,8 @@
 #include <array>
 #include <cstdlib>
 
+namespace crop
+{
 namespace
 {
 
@@ -254,3 +256,4 @@ int cdcGetBadPixels_8u(const SourceRows &rows, const BadPixelSearch &search, con
     RestoreSides(columns, search.nSideRange);
     return nGroups;
 }
+} // namespace crop

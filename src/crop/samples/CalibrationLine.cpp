@@ -8,6 +8,8 @@
 #include <numeric>
 #include <optional>
 
+namespace crop
+{
 namespace
 {
 
@@ -216,3 +218,4 @@ bool cdcDetectBGCalibrationLine(const SourceRows &rows, const CalibrationSearch 
     }
     return scope.Out("nDoGetCalibrationLine", streak.has_value());
 }
+} // namespace crop

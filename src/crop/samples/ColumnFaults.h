@@ -4,6 +4,8 @@
 
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 struct CalibrationSearch {
     Resolution resolution;
     int nBacking = 0, nLumDiff = 0; // backgroundVal, BackgroundLumDiff
@@ -27,3 +29,4 @@ struct BadPixelSearch {
 
 // Dead and stuck sensor elements. Gives the number of groups of them.
 int cdcGetBadPixels_8u(const SourceRows &rows, const BadPixelSearch &search, const CDCColumnMap &columns);
+} // namespace crop

@@ -3,6 +3,8 @@
 
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 // 0.8 inch each way, at a resolution that the engine works with.
 inline bool HasRoomForColumnSearch(const SourceRows &rows, Resolution resolution)
 {
@@ -25,3 +27,4 @@ inline void ReplaceColumn(const CDCColumnMap &columns, int x, int nReach, int xL
             }
     columns.pPOIPos[x] = columns.pPOIPos[xLike];
 }
+} // namespace crop

@@ -1,5 +1,7 @@
 #include "crop/samples/NextPageRows.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -30,3 +32,4 @@ int cdcSetTopImageNext(CDCIn &in, const SourceRows &following)
     LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     return scope.Out(KeepRows(in, following, in.side[in.IsRearSide].topImageNext));
 }
+} // namespace crop

@@ -5,8 +5,11 @@
 
 #include "crop/engine/Records.h"
 
+namespace crop
+{
 // The last rows of the analysed area: a quarter as many as the page is wide.
 int cdcSetTopExImageNext(CDCIn &in, const SourceRows &area);
 
 // The rows that followed the page and came with its read-out. None lets go of those kept.
 int cdcSetTopImageNext(CDCIn &in, const SourceRows &following);
+} // namespace crop

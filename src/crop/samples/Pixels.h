@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+namespace crop
+{
 // The weights add up to 1023: white is 254.
 constexpr int SampleLuminance(int nRed, int nGreen, int nBlue)
 {
@@ -62,3 +64,4 @@ template <class Sum> constexpr int RoundedMean(Sum sum, Sum count)
 {
     return int((sum + count / 2) / count);
 }
+} // namespace crop

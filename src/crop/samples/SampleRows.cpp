@@ -9,6 +9,8 @@
 #include <cmath>
 #include <immintrin.h>
 
+namespace crop
+{
 namespace
 {
 
@@ -115,3 +117,4 @@ void RowSampler::Chroma(RowPair rows, int nCbStep, int nCrStep, std::uint8_t *pO
                                ((pixels.Cr(pUpper, 0) + pixels.Cr(pLower, 0)) >> 1) + nCrStep);
     }
 }
+} // namespace crop

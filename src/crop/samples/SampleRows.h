@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+namespace crop
+{
 // The length of the chroma vector, 182 at most.
 std::uint8_t ChromaAmount(int nCb, int nCr);
 
@@ -32,3 +34,4 @@ class RowSampler
     PixelReader m_pixels;
     int m_nInVectors = 0; // the first so many samples are made eight at a time
 };
+} // namespace crop

@@ -5,6 +5,8 @@
 #include "crop/samples/Pixels.h"
 #include "crop/samples/SampleRows.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -157,3 +159,4 @@ void cdcConvertImageIntoIRImage(const ConstPage &luminance, const ConstPage &chr
                            [=](int nLevel, int nChroma) { return nChroma >= nChrThreshold ? 0 : nLevel; });
     });
 }
+} // namespace crop

@@ -4,6 +4,8 @@
 
 #include "crop/engine/Common.h"
 
+namespace crop
+{
 // Source pixels of one sample.
 struct SampleScale {
     float fX = 1, fY = 1;
@@ -49,3 +51,4 @@ void cdcResizeLine(const int *pnLine, int nWidth, const Sampling &sampling, int 
 // What infrared light would show on a black backing: bright backing, dark paper and dark colours. The chroma sample
 // may be empty, or lack the last rows.
 void cdcConvertImageIntoIRImage(const ConstPage &luminance, const ConstPage &chroma, const Page &ir, int nChrThreshold);
+} // namespace crop

@@ -82,3 +82,18 @@ TEST_F(IDCardExport, RefusesWhatIsNoCardScan)
     EXPECT_EQ(CropCard(nullptr, nullptr, page.ni).outcome, NO_BUFFER);
     EXPECT_EQ(TaiwanIDCard(page.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), ERR_ILLEGALINPUTBUFFER);
 }
+
+TEST_F(IDCardExport, DeskewCropWritesNoFurtherThanTheCardReaches)
+{
+    constexpr std::uint8_t UNTOUCHED = 0x5A;
+    DrawnPage noCard = CardScan(true, 2);
+    noCard.Fill(110, 110, noCard.Width() - 220, noCard.Height() - 220, 130);
+    for (DrawnPage scan : {CardScan(true, 2), noCard}) {
+        const DrawnPage expected = Crop(scan).page;
+        std::vector<std::uint8_t> memory(2 * scan.pixels.size(), UNTOUCHED), wanted = memory;
+        std::ranges::copy(expected.pixels, wanted.begin());
+        std::uint8_t *pDes = memory.data();
+        ASSERT_EQ(Call(DeskewCrop, scan.data(), &pDes, &scan.ni).lResult, 0);
+        EXPECT_TRUE(memory == wanted);
+    }
+}

@@ -22,7 +22,7 @@ DrawnPage SkewedScan(Format format = Format::GRAY, const SheetOnBacking &how = {
 // Of the window that DeskewCrop cuts out, which only the engine tells.
 CDCPoint TopLeftCornerOn(const DrawnPage &scan)
 {
-    CDCRequest request = CropRequestOf(scan.ni, {}, {.bFirst = true});
+    CDCRequest request = EngineRequestOf(CropRequestOf(scan.ni, {}), {}, true);
     request.settings.options.IsPageMode = true;
     ResetCrop();
     return cdcCropDeskewCont(scan.View(), ResolutionOf(scan.ni), request).found.origin;

@@ -8,9 +8,14 @@ namespace
 {
 using CropSettingsTest = CropFixture;
 
+CropRequest Asked(const NIDATA &ni, bool bRearSide = false)
+{
+    return CropRequestOf(ni, {.bRearSide = bRearSide});
+}
+
 CDCRequest RequestOf(const NIDATA &ni, const CropSettings &settings = {})
 {
-    return CropRequestOf(ni, settings, *PlaceInRun(ni));
+    return EngineRequestOf(Asked(ni), settings, true);
 }
 
 NIDATA RecordAt(int nXRes, int nYRes)
@@ -81,11 +86,11 @@ TEST_F(CropSettingsTest, OfASideWinOverThoseOfBothAndOverTheRecord)
                 "BadPixelsSetRegionThr_F=255\nBadPixelsSetRegionThr_R=256\nShadowAdjCropRear_Right=-7\n");
     NIDATA ni = RecordAt(300, 300);
     ni.OutImage.BadPixelRemoval = BADPIXELS_ADAPTIVE;
-    const CropSettings settings = ReadCropSettings(ni, true);
+    const CropSettings settings = ReadCropSettings(Asked(ni, true));
     const auto &[front, rear] = settings.side;
     EXPECT_TRUE(front.bNoCornersTop && !rear.bNoCornersTop);
     EXPECT_TRUE(front.bBadPixelsAdaptive && rear.bBadPixelsAdaptive);
-    EXPECT_FALSE(ReadCropSettings(ni, false).side[CDC_REAR].bBadPixelsAdaptive);
+    EXPECT_FALSE(ReadCropSettings(Asked(ni)).side[CDC_REAR].bBadPixelsAdaptive);
     EXPECT_FALSE(settings.bFillBadPixels);
     EXPECT_EQ(front.byBadPixelsRegions, 255);
     EXPECT_EQ(rear.byBadPixelsRegions, 0);
@@ -97,7 +102,7 @@ TEST_F(CropSettingsTest, RaiseTheStepsOnABackingThatIsNotUniform)
     UseSettings(
         "CDCNonuniformBG=1\nBackgroundLumDiffStep=-2\nNonuniformBGLumDiffAddStep=1\nNonuniformBGChrDiffAddStep=3\n");
     const NIDATA ni = RecordAt(300, 300);
-    const CDCBackingSteps steps = BackingStepsOf(ni, ReadCropSettings(ni, false));
+    const CDCBackingSteps steps = BackingStepsOf(Asked(ni), ReadCropSettings(Asked(ni)));
     EXPECT_EQ(steps.nLumDiffStep, 7);
     EXPECT_EQ(steps.nBlackLumVDiffStep, 5);
     EXPECT_EQ(steps.nChrDiffStep, 11);

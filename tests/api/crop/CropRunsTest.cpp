@@ -1,5 +1,6 @@
 // Runs of several sheets and of two sides.
 #include "api/crop/CropTestSupport.h"
+#include "crop/Inside.h"
 
 #include <cmath>
 #include <numbers>
@@ -100,6 +101,8 @@ TEST_F(CropRun, GivesEverySheetOfAStream)
         int nRequested = 0;
         const Cropped cropped = CropNext(stream, i, int(i) + 1, &nRequested);
         const double dCornerBelowPage = WIDTH / 2 * std::sin(std::abs(angles[i]) * std::numbers::pi / 180) - 24;
+        EXPECT_EQ(CarriedLines(false), nRequested);
+        EXPECT_EQ(CarriedLines(true), 0);
         EXPECT_GE(nRequested, dCornerBelowPage);
         EXPECT_LE(nRequested, dCornerBelowPage + 45);
         EXPECT_NEAR(cropped.found.SkewAngle, angles[i], 0.3);
@@ -228,4 +231,83 @@ TEST_F(CropRun, EndsWithEveryRefusal)
     EXPECT_EQ(DeskewCropCont(scan.data(), nullptr, &ni, nullptr, nullptr, &lLines), 0);
     EXPECT_EQ(DeskewCropCont(scan.data(), nullptr, nullptr, nullptr, nullptr, &lLines), ERR_BADVALUE);
     EXPECT_TRUE(ReadOut(scan.data(), analysed).outcome.Failed());
+}
+
+TEST_F(CropRun, CropsARearByItselfUnlessItsOwnFrontCameLast)
+{
+    struct Earlier {
+        int nPage, nScanType = DUPLEX;
+    };
+    const struct {
+        const char *szName;
+        std::vector<Earlier> earlier;
+        int nRear;
+    } ORDERS[] = {
+        {"a job begins with a rear", {{1}, {2}, {3}, {4}}, 2},
+        {"after a job of one sheet", {{1}, {2}}, 2},
+        {"after a simplex job", {{1}, {1, SIMPLEX}}, 2},
+        {"rears come first", {{2}, {1}}, 4},
+    };
+    for (const auto &c : ORDERS) {
+        SCOPED_TRACE(c.szName);
+        ResetCrop();
+        for (const auto &[nPage, nScanType] : c.earlier)
+            ASSERT_EQ(Crop(PageOfRun(nPage % 2 ? 5 : -5, nPage, nScanType, 500)).outcome, SUCCESS);
+        const Cropped rear = Crop(PageOfRun(2, c.nRear, DUPLEX));
+        EXPECT_NEAR(rear.found.SkewAngle, 2, 0.2);
+        ExpectSheet(rear.page, WIDTH, HEIGHT);
+    }
+}
+
+TEST_F(CropRun, PairsTheSidesAgainAfterARearWithoutFront)
+{
+    const auto angleOf = [](double dAngle, int nPage) { // all of one width, so that the runs go on
+        DrawnPage scan = PageOfRun(dAngle, nPage, DUPLEX);
+        DrawnPage wide = ToBeCropped(DrawnPage(SCAN_WIDTH, scan.Height() + 200, Format::GRAY, 20, DPI).AddNoise(4));
+        CopyPixels(scan.View(), wide.View().Region(0, 200, scan.Width(), scan.Height()));
+        wide.ni.InImage.ScanType = DUPLEX;
+        wide.ni.InImage.CurPages = std::uint16_t(nPage);
+        return +Crop(wide).found.SkewAngle;
+    };
+    angleOf(1, 1);
+    angleOf(-1, 2);
+    angleOf(5, 3);
+    EXPECT_NEAR(angleOf(2, 6), 2, 0.2);
+    const float fFront = angleOf(3, 7);
+    EXPECT_NEAR(fFront, 3, 0.2);
+    EXPECT_EQ(angleOf(-4, 8), -fFront);
+}
+
+TEST_F(CropRun, ServesTheSecondBankTooAndIsResetInBoth)
+{
+    const DrawnPage scan = PageOfRun(3, 1);
+    const RowTable rows = MakeRowTable(scan.View());
+    CDCStateBank &bank = cdcEngine().carrierSheetBank;
+    const CropAnswer answer = AnalyseInRun(CropRequestOf(scan.ni, {}), bank, [&](const CDCRequest &asked) {
+        QMCDCSetCSMode(true);
+        return CDCAnswer{SUCCESS, QMCropDeskewCont_2D(asked.settings, asked.side, rows, {DPI, DPI})};
+    });
+    ASSERT_NEAR(answer.nWidth, WIDTH, 12);
+    DrawnPage output(answer.nWidth, answer.nHeight);
+    ASSERT_EQ(QMReadCDCImage_2D(bank, rows, rows.Rows(0, 9), output.View()).nMessage, MSG_SUCCESS);
+    EXPECT_EQ(CarriedLines(false), 9);
+    ResetCrop();
+    EXPECT_EQ(CarriedLines(false), 0);
+    EXPECT_FALSE(bank.Run().topImageNext);
+    EXPECT_EQ(&cdcEngine().Bank(), &cdcEngine().normalBank);
+}
+
+TEST_F(CropRun, PadsEveryPageInItsOwnColour)
+{
+    for (int nPage = 1; nPage <= 4; ++nPage) {
+        const bool bFront = nPage % 2;
+        DrawnPage scan = PageOfRun(0, nPage, DUPLEX).As(bFront ? Format::RGB : Format::GRAY);
+        NIOUTIMAGE &out = scan.ni.OutImage;
+        out.AutoCrop |= AUTOCROP_FIXED_SIZE;
+        out.ImageWidth = WIDTH + 100;
+        out.ImageHeight = HEIGHT;
+        out.Color.BackgroundColorR = out.Color.BackgroundColorG = out.Color.BackgroundColorB = 255;
+        out.Gray.BackgroundColor = 0;
+        EXPECT_EQ(Crop(scan).page.At(5, 5), Colour(bFront ? 255 : 0)) << nPage;
+    }
 }

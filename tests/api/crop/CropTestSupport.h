@@ -4,10 +4,13 @@
 #include "api/crop/CropExports.h"
 #include "api/crop/CropRequest.h"
 #include "base/Settings.h"
+#include "crop/run/Run.h"
 #include "support/Files.h"
 #include "support/Pages.h"
 
 #include <gtest/gtest.h>
+
+using namespace crop;
 
 // A library that has cropped nothing yet, and a settings file of the test's own.
 class CropFixture : public testing::Test
@@ -18,7 +21,7 @@ class CropFixture : public testing::Test
     {
         SetQuillmarchINIPath(nullptr);
         ResetIniCache();
-        TheCropRoad().settings.reset();
+        ForgetCropSettings();
         cdcEngine().defaults = {};
     }
     void UseSettings(const std::string &lines)
@@ -27,7 +30,7 @@ class CropFixture : public testing::Test
         ReadIniFile("", nullptr, nullptr, nullptr, nullptr, 0); // forgets the folder of an earlier test
         SetQuillmarchINIPath(m_folder.Path().c_str());
         ResetIniCache();
-        TheCropRoad().settings.reset();
+        ForgetCropSettings();
         ResetCrop();
     }
 

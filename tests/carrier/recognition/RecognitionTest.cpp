@@ -2,7 +2,7 @@
 #include "carrier/recognition/Recognition.h"
 
 #include "carrier/DrawnSheets.h"
-#include "crop/Crop.h"
+#include "crop/Inside.h"
 #include "support/ScarceHeap.h"
 
 #include <gtest/gtest.h>

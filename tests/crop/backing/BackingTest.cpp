@@ -3,6 +3,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace crop;
+
 namespace
 {
 
@@ -72,6 +74,14 @@ TEST(BackingBand, IsRepairedWhereItIsDirtyAndMirroredWhereItIsShort)
                .Fill(50, 21, 50, 200, 240)
                .Fill(0, 33, 50, 200, 240);
     EXPECT_EQ(Band(page).copy.At(70, 10), 25);
+}
+
+TEST(BackingBand, IsRepairedInWholePixels)
+{
+    for (const Format format : {Format::RGB, Format::RGBX, Format::XRGB}) {
+        const Band repaired(DrawnPage(100, 154, format, 100).Fill(40, 0, 2, 8, 250));
+        EXPECT_EQ(repaired.copy.At(41, 3), 100) << int(format);
+    }
 }
 
 struct Measured {

@@ -7,6 +7,10 @@
 #include <cstring>
 #include <ostream>
 
+using namespace crop;
+
+namespace crop
+{
 inline bool operator==(CDCPoint first, CDCPoint second)
 {
     return first.x == second.x && first.y == second.y;
@@ -16,6 +20,7 @@ inline std::ostream &operator<<(std::ostream &out, CDCPoint point)
 {
     return out << '(' << point.x << ", " << point.y << ')';
 }
+} // namespace crop
 
 inline void FillCells(const Page &plane, int x, int y, int nWidth, int nHeight, int nValue)
 {

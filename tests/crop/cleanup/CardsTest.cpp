@@ -4,6 +4,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace crop;
+
 namespace
 {
 FoundCard Find(const DrawnPage &page, const CardSearch &search = {})

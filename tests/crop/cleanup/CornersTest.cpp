@@ -4,9 +4,11 @@
 
 #include <gtest/gtest.h>
 
+using namespace crop;
+
 namespace
 {
-const PaintColor PAINT = {250, 200, 150};
+const Rgb PAINT = {250, 200, 150};
 
 DrawnPage Card(Format format = Format::RGB)
 {
@@ -46,6 +48,22 @@ TEST(FillCorner, RoundCornersVouchForEachOther)
         EXPECT_EQ(QMFillCorner(page.View(), {200, 200}, c.shape, PAINT), MSG_SUCCESS);
         EXPECT_EQ(PaintedCorners(page), c.unPainted);
     }
+}
+
+TEST(FillCorner, CutCornersAreThoseWithAStraightEdge)
+{
+    const auto painted = [](CornerShape shape, bool (*pfnIsMissing)(int, int)) {
+        DrawnPage page = Card();
+        TakeCorners(page, 15, 32, pfnIsMissing);
+        DrawnPage output = Card(Format::XRGB);
+        EXPECT_EQ(cdcFillCorner(page.View(), output.View(), {200, 200}, shape, PAINT), SUCCESS);
+        return PaintedCorners(output);
+    };
+    const auto flatCut = [](int x, int y) { return x + 3 * y < 30; };
+    EXPECT_EQ(painted(CornerShape::CUT, flatCut), 15u);
+    EXPECT_EQ(painted(CornerShape::CUT, [](int x, int y) { return x + y < 26; }), 15u);
+    EXPECT_EQ(painted(CornerShape::CUT, [](int x, int y) { return y < 4 + x / 2 && x < 28; }), 0u);
+    EXPECT_EQ(painted(CornerShape::CUT, [](int x, int y) { return x < 3 ? y < 30 : y < 3 && x < 30; }), 0u);
 }
 
 TEST(FillCorner, PaintsTheBackingAndNothingElse)

@@ -1,10 +1,13 @@
 #include "base/Threads.h"
 #include "crop/cleanup/Cleanup.h"
 #include "crop/cleanup/erosion/PageSurvey.h"
+#include "crop/cleanup/erosion/SideErosion.h"
 #include "crop/engine/Common.h"
 #include "support/Pages.h"
 
 #include <gtest/gtest.h>
+
+using namespace crop;
 
 namespace
 {
@@ -40,17 +43,31 @@ std::pair<int, int> DarkestAndBrightest(const DrawnPage &page)
 
 TEST(DarkBorders, TheFactorBendsTheThreshold)
 {
-    EXPECT_EQ(cdcGetEdgeFillBGFactorScale(-20), 0.6615384615384615);
-    EXPECT_EQ(cdcGetEdgeFillBGFactorScale(-9), 0.6953846153846153);
-    EXPECT_EQ(cdcGetEdgeFillBGFactorScale(5), 1.1923076923076923);
-    EXPECT_EQ(cdcGetEdgeFillBGFactorScale(100), 1.3846153846153846);
+    const auto factorOf = [](int nLevel) {
+        cdcSetEdgeFillBGFactorScale(nLevel);
+        cdcResetCDC(); // which leaves it
+        return cdcGetEdgeFillBGFactorScale();
+    };
+    EXPECT_EQ(factorOf(-20), 0.6615384615384615);
+    EXPECT_EQ(factorOf(-9), 0.6953846153846153);
+    EXPECT_EQ(factorOf(5), 1.1923076923076923);
+    EXPECT_EQ(factorOf(100), 1.3846153846153846);
     constexpr int BENT[][3] = {{24, 46, 24},   {64, 94, 31},    {96, 126, 58},
                                {128, 155, 90}, {160, 182, 126}, {192, 192, 166}};
     for (const auto &[nThreshold, nMore, nLess] : BENT) {
-        EXPECT_EQ(BendThreshold(nThreshold, 0), nThreshold);
-        EXPECT_EQ(BendThreshold(nThreshold, 10), nMore);
-        EXPECT_EQ(BendThreshold(nThreshold, -10), nLess);
+        EXPECT_EQ(BendThreshold(nThreshold, factorOf(10)), nMore);
+        EXPECT_EQ(BendThreshold(nThreshold, factorOf(-10)), nLess);
+        EXPECT_EQ(BendThreshold(nThreshold, factorOf(0)), nThreshold);
     }
+}
+
+TEST(DarkBorders, WhatIsBrightInInfraredLiesOutside)
+{
+    const std::uint8_t abyRow[] = {255, 176, 175, 255, 200, 200, 200};
+    const ConstPage row = PackedView(abyRow, 7, 1);
+    EXPECT_EQ(cdcDetectOutOfIRImage(ViewFromSide(row, CDC_LEFT), 0, 176, 7), 2);
+    EXPECT_EQ(cdcDetectOutOfIRImage(ViewFromSide(row, CDC_RIGHT), 0, 176, 7), 4);
+    EXPECT_EQ(cdcDetectOutOfIRImage(ViewFromSide(row, CDC_RIGHT), 0, 176, 3), 3);
 }
 
 TEST(DarkBorders, BecomeThePaperBesideThem)

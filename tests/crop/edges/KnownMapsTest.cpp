@@ -8,6 +8,8 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+using namespace crop;
+
 namespace
 {
 

@@ -6,6 +6,8 @@
 
 #include <string>
 
+using namespace crop;
+
 inline DrawnPage BlankMap(int nWidth, int nHeight, int nCell = 0)
 {
     return DrawnPage(nWidth, nHeight, Format::GRAY, nCell);

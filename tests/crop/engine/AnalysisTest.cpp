@@ -1,7 +1,9 @@
-#include "crop/Crop.h"
+#include "crop/Inside.h"
 #include "support/Pages.h"
 
 #include <gtest/gtest.h>
+
+using namespace crop;
 
 namespace
 {

@@ -2,6 +2,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace crop;
+
 namespace
 {
 using enum CDCModelGroup;

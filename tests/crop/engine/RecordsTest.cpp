@@ -5,6 +5,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace crop;
+
 namespace
 {
 CDCBacking Measured(int nLevel, int nLeft, int nLumDiff = 18)

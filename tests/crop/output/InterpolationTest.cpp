@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 #include <random>
 
+using namespace crop;
+
 namespace
 {
 

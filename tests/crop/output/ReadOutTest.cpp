@@ -1,8 +1,10 @@
-#include "crop/Crop.h"
+#include "crop/Inside.h"
 #include "support/Pages.h"
 #include "support/ScarceMemory.h"
 
 #include <gtest/gtest.h>
+
+using namespace crop;
 
 namespace
 {
@@ -35,7 +37,7 @@ class CropReadOut : public testing::Test
     DrawnPage Read()
     {
         Result result;
-        const CDCReadResult got = cdcReadImage(read, &result.pDes);
+        const CropReadAnswer got = cdcReadImage(read, &result.pDes);
         EXPECT_EQ(got.outcome, SUCCESS);
         return DrawnPage(PackedView(result.pDes, got.nWidth, got.nHeight, read.format));
     }
@@ -54,7 +56,7 @@ class CropReadOut : public testing::Test
 
     DrawnPage scan = ScanOf(DrawnPage(400, 300, Format::RGB, PAPER, 100).Print(40, 40, 320, 150), {.dAngle = 8});
     CDCRequest request;
-    CDCReadRequest read = {.resolution = RESOLUTION, .format = Format::RGB};
+    CropReadRequest read = {.resolution = RESOLUTION, .format = Format::RGB};
 };
 
 TEST_F(CropReadOut, AFixedSizeIsPaddedOrCutRoundTheMiddleAndAtTheBottom)
@@ -79,7 +81,7 @@ TEST_F(CropReadOut, GivesTheSameInPlaceAndFromAPaddedSource)
     scan = scan.Padded(5);
     Analyse(scan.View());
     std::uint8_t *pDes = scan.data();
-    const CDCReadResult got = cdcReadImage(read, &pDes);
+    const CropReadAnswer got = cdcReadImage(read, &pDes);
     EXPECT_EQ(pDes, scan.data());
     EXPECT_TRUE(SamePixels(PackedView(pDes, got.nWidth, got.nHeight, Format::RGB), plain.View()));
 }
@@ -104,6 +106,58 @@ TEST_F(CropReadOut, TheLowestCornerComesFromTheFollowingRowsAlsoWithTheBackingSw
         const DrawnPage page = Read();
         EXPECT_NEAR(page.At(page.Width() - 6, page.Height() - 6).Level(), PAPER.Level(), 6) << bSwitch;
     }
+}
+
+TEST_F(CropReadOut, ASwitchedBackingLeavesTheSheetWholeWhereTheFollowingRowsJoinIt)
+{
+    scan = ScanOf(DrawnPage(400, 300, Format::RGB, 180, 100), {.dAngle = 8});
+    request.settings.options.DoSwitchBackground = true;
+    for (const bool bNonuniformBlack : {false, true}) {
+        request.backing = {.nEnableBGColor = true, .nBGColor = 20, .nNonuniformBlackBG = bNonuniformBlack};
+        const int nRows = scan.Height() - 90;
+        const int nAskedFor = Analyse(scan.View().Region(0, 0, scan.Width(), nRows)).nRequestLines;
+        ASSERT_GT(nAskedFor, 25);
+        read.following = scan.View().Region(0, nRows, scan.Width(), nAskedFor);
+        const DrawnPage page = Read();
+        int nPainted = 0;
+        for (int y = 4; y < page.Height() - 4; ++y)
+            for (int x = 4; x < page.Width() - 4; ++x)
+                nPainted += page.At(x, y) == PADDING;
+        EXPECT_EQ(nPainted, 0) << bNonuniformBlack;
+    }
+    cdcEngine().defaults = {};
+}
+
+TEST_F(CropReadOut, ModesThatAreSetApartCountForOnePage)
+{
+    const ConstPage upper = scan.View().Region(0, 0, scan.Width(), scan.Height() - 80);
+    cdcSetCDCPageMode(true);
+    cdcSetSwitchBgMode(true);
+    EXPECT_EQ(Analyse(upper).nRequestLines, 0);
+    EXPECT_TRUE(QMCDCGetCDCInfo().DoSwitchBackground);
+    EXPECT_GT(Analyse(upper).nRequestLines, 0);
+    EXPECT_FALSE(QMCDCGetCDCInfo().DoSwitchBackground);
+}
+
+TEST_F(CropReadOut, TheAccessorsShowTheSelectedBankAndTheLastBacking)
+{
+    const int nWidth = Analyse(scan.View()).nOutWidth;
+    for (const bool bCarrierSheet : {true, false}) {
+        QMCDCSetCSMode(bCarrierSheet);
+        EXPECT_EQ(QMCDCGetOutputInfo().OutWidth, bCarrierSheet ? 0 : nWidth);
+        EXPECT_EQ(QMCDCGetDocInfo().nDocWidth > 0, !bCarrierSheet);
+        EXPECT_EQ(QMCDCGetInputInfo().XResolution > 0, !bCarrierSheet);
+        EXPECT_EQ(QMCDCGetBackgroundInfo().side[CDC_FRONT].nDoGetBackground, !bCarrierSheet);
+    }
+    int nLevel = -1, nCrStep = 0;
+    EXPECT_TRUE(QMCDCGetLFSBgColor(&nLevel));
+    EXPECT_NEAR(nLevel, 20, 2);
+    QMCDCSetLFSBgValues(3, -4);
+    QMCDCGetLFSBgValues(nullptr, &nCrStep);
+    EXPECT_EQ(nCrStep, -4);
+    cdcResetCDC();
+    EXPECT_FALSE(QMCDCGetLFSBgColor(&nLevel));
+    EXPECT_NEAR(nLevel, 20, 2);
 }
 
 TEST_F(CropReadOut, APageIsReadOnceAndByItsOwnSideAndSize)

@@ -6,6 +6,8 @@
 #include <gtest/gtest.h>
 #include <numeric>
 
+using namespace crop;
+
 namespace
 {
 

@@ -5,6 +5,8 @@
 #include <map>
 #include <numeric>
 
+using namespace crop;
+
 namespace
 {
 

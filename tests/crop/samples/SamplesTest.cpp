@@ -7,6 +7,8 @@
 #include <gtest/gtest.h>
 #include <numeric>
 
+using namespace crop;
+
 namespace
 {
 

@@ -6,6 +6,8 @@
 #include "crop/borders/Slant.h"
 #include "crop/edges/Edges.h"
 
+namespace crop
+{
 constexpr int EDGE_REACH = 3;      // cells: so near the rim of the map, a border has left the scan
 constexpr double GAP_MARGIN = 0.3; // inches, added to the gap between two sheets
 
@@ -87,3 +89,4 @@ int cdcCroppingBottom(BorderSearch &search, const EndLimits &limits);
 // For a bottom border that is known without a search: the ends of the marks within nBandHalf rows of it move the left
 // and right borders out.
 void cdcDetectBottomCorner(BorderSearch &search, std::uint8_t byEdgeMask, int nBandHalf, int nCornerCount);
+} // namespace crop

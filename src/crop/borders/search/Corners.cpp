@@ -1,6 +1,8 @@
 // The ends of the top and bottom borders show how wide the document is, also where its sides leave no marks.
 #include "crop/borders/search/Corners.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -147,3 +149,4 @@ void cdcDetectBottomCorner(BorderSearch &search, std::uint8_t byEdgeMask, int nB
         }
     QM_LOG(LOG_VALUES, "MsgOut: %d\n", MSG_SUCCESS);
 }
+} // namespace crop

@@ -5,6 +5,8 @@
 
 #include <optional>
 
+namespace crop
+{
 // The marks on the last so many lines, the newest first.
 class HitHistory
 {
@@ -85,3 +87,4 @@ class CornerRuns
 
 // Moves the left and right borders out to the corners of the top or bottom one, where these lie further out.
 void MoveSidesToCorners(BorderSearch &search, CDCBorder end, const CornerRuns &runs, const EndLimits &limits);
+} // namespace crop

@@ -2,6 +2,8 @@
 // a sharp edge, a faint band of marks that goes on for long enough is a border too.
 #include "crop/borders/search/Corners.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -241,3 +243,4 @@ int cdcCroppingBottom(BorderSearch &search, const EndLimits &limits)
 {
     return SearchEnd(search, CDC_BOTTOM, limits, LOG_HERE);
 }
+} // namespace crop

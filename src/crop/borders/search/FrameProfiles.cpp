@@ -1,6 +1,8 @@
 // Runs of marks along the rim of the edge map, where a skewed document is cut off by the scan.
 #include "crop/borders/search/BorderSearch.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -80,3 +82,4 @@ int cdcCompensateRotatedBorder(const ConstPage &edges, double dAngle, int nMaxGa
     }
     return scope.Out(MSG_SUCCESS);
 }
+} // namespace crop

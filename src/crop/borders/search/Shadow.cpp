@@ -4,6 +4,8 @@
 
 #include <optional>
 
+namespace crop
+{
 namespace
 {
 
@@ -238,3 +240,4 @@ int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<co
     scope.Out(MSG_SUCCESS);
     return -std::max(WalkTopOrBottom(*profile, limits), 0);
 }
+} // namespace crop

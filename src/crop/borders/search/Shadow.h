@@ -5,6 +5,8 @@
 
 #include <span>
 
+namespace crop
+{
 // Counts are positions across the border, the rest levels of luminance.
 struct ShadowLimits {
     int nShadowRows = 0;                 // so many lines are averaged; with fewer there is no shadow
@@ -23,3 +25,4 @@ int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<co
                       const ShadowLimits &limits, bool nIsCorner = false);
 int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
                       const ShadowLimits &limits);
+} // namespace crop

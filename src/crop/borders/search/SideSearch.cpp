@@ -1,6 +1,8 @@
 // The left and the right border. A line is named by its column in the row where the document is widest on that side.
 #include "crop/borders/search/Corners.h"
 
+namespace crop
+{
 namespace
 {
 
@@ -185,3 +187,4 @@ int cdcCroppingRight(BorderSearch &search, const SideLimits &limits)
 {
     return SearchSide(search, CDC_RIGHT, limits, LOG_HERE);
 }
+} // namespace crop

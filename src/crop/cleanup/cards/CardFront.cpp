@@ -2,6 +2,8 @@
 // number at the bottom right. These also tell its two ends; top and bottom are where its tinted paper begins.
 #include "crop/cleanup/cards/CardPattern.h"
 
+namespace crop
+{
 namespace
 {
 constexpr TemplateRun FLAG_TOP[] = {{10, -1}, {34, 4}, {58, -1}, {106, 1}, {140, -1}, {202, 0}};
@@ -195,3 +197,4 @@ std::optional<SampleRectangle> cdcCheckTaiwanIDCardFront(const CardPage &page, c
         return {};
     return page.Rectangle(SnapToEdges(*ends, page.along.edges), {*near, colors.nExtent - *near - *far});
 }
+} // namespace crop

@@ -1,5 +1,7 @@
 #include "crop/cleanup/cards/CardPattern.h"
 
+namespace crop
+{
 CardProfile CardProfile::Reversed() const
 {
     CardProfile reversed = *this;
@@ -35,3 +37,4 @@ CardVotes cdcGetDataLine(const EdgeView<const std::uint8_t> &mask, int nDepth, s
     }
     return votes;
 }
+} // namespace crop

@@ -7,6 +7,8 @@
 
 #include <span>
 
+namespace crop
+{
 constexpr std::uint8_t PRINT_RED = 0x10, PRINT_DARK = 0x40; // marks of the two masks
 
 constexpr int CARD_SAMPLES = 314;      // along the card
@@ -58,3 +60,4 @@ CardVotes cdcGetDataLine(const EdgeView<const std::uint8_t> &mask, int nDepth, s
 
 std::optional<SampleRectangle> cdcCheckTaiwanIDCardFront(const CardPage &page, const ConstPage &redMask);
 std::optional<SampleRectangle> cdcCheckTaiwanIDCardRear(const CardPage &page, const ConstPage &darkMask);
+} // namespace crop

@@ -2,6 +2,8 @@
 // paper begins.
 #include "crop/cleanup/cards/CardPattern.h"
 
+namespace crop
+{
 namespace
 {
 constexpr TemplateRun CODE_AND_NUMBER[] = {{10, -1}, {26, 2}, {187, -4}, {206, 2}, {280, 0}};
@@ -73,3 +75,4 @@ std::optional<SampleRectangle> cdcCheckTaiwanIDCardRear(const CardPage &page, co
         return {};
     return page.Rectangle(*lengthwise, *crosswise);
 }
+} // namespace crop

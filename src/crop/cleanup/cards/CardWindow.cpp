@@ -1,8 +1,11 @@
 // From the card that was found to the window that is cut out of the page.
 #include "crop/cleanup/Cleanup.h"
 
+namespace crop
+{
 namespace
 {
+constexpr LogForm CARD_WINDOW = {LOG_API, "cdcLaminatorFixedSize"};
 
 // Where a stretch of nWanted pixels begins that has the same middle, unless the page's first edge is in the way.
 int StartOfCentred(int nFirst, int nSize, int nWanted)
@@ -11,7 +14,7 @@ int StartOfCentred(int nFirst, int nSize, int nWanted)
 }
 } // namespace
 
-Outcome cdcLaminatorFixedSize(ConstPage &page, Resolution resolution, std::optional<CardSize> setSize)
+Outcome NarrowToCard(ConstPage &page, Resolution resolution, std::optional<CardSize> setSize)
 {
     const FoundCard card = QMLaminatorFixedSize(page, resolution, {CDCLFS_TaiwanID, cdcEngine().finder});
     if (card.nMessage < 0)
@@ -21,7 +24,7 @@ Outcome cdcLaminatorFixedSize(ConstPage &page, Resolution resolution, std::optio
     const int nWidth = std::min(card.x + card.nWidth, page.nWidth) - x;
     const int nHeight = std::min(card.y + card.nHeight, page.nHeight) - y;
     if (nWidth < 1 || nHeight < 1) {
-        QM_LOG(LOG_API, "Warning!! Unprocessed\n");
+        QM_LOG(CARD_WINDOW, "Warning!! Unprocessed\n");
         return NOTHING_FOUND;
     }
     if (setSize) {
@@ -31,8 +34,9 @@ Outcome cdcLaminatorFixedSize(ConstPage &page, Resolution resolution, std::optio
             page = page.Region(xSet, ySet, setSize->nWidth, setSize->nHeight);
             return SUCCESS;
         }
-        QM_LOG(LOG_API, "Warning!! Wrong size. Disable the mode to set size.\n");
+        QM_LOG(CARD_WINDOW, "Warning!! Wrong size. Disable the mode to set size.\n");
     }
     page = page.Region(x, y, nWidth, nHeight);
     return SUCCESS;
 }
+} // namespace crop

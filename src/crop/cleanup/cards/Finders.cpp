@@ -5,6 +5,8 @@
 #include "crop/edges/Edges.h"
 #include "image/DebugImage.h"
 
+namespace crop
+{
 namespace
 {
 // The outermost lines within the tolerance that have so many edge points, if they are about the right distance apart.
@@ -163,3 +165,4 @@ FoundCard QMLaminatorFixedSize(const ConstPage &page, Resolution resolution, con
     scope.Out(card.nMessage);
     return card;
 }
+} // namespace crop

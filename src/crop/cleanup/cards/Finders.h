@@ -7,6 +7,8 @@
 
 #include <optional>
 
+namespace crop
+{
 enum SampleAxis { AXIS_X, AXIS_Y };
 template <class T> using PerSampleAxis = std::array<T, 2>;
 
@@ -44,3 +46,4 @@ FoundCard CardInPixels(const SampleRectangle &rectangle, SampleScale scale);
 
 FoundCard cdcTaiwanIDCard(const ConstPage &page, Resolution resolution, const CardSearch &search);
 FoundCard cdcBoundaryRemoveFixedSize(const ConstPage &page, Resolution resolution, const CardSearch &search);
+} // namespace crop

@@ -4,6 +4,8 @@
 #include "crop/edges/Edges.h"
 #include "image/DebugImage.h"
 
+namespace crop
+{
 namespace
 {
 constexpr int BORDER_SAMPLES = 10, SPARE_SAMPLES = 10;
@@ -147,3 +149,4 @@ FoundCard cdcTaiwanIDCard(const ConstPage &page, Resolution resolution, const Ca
     }
     return card;
 }
+} // namespace crop

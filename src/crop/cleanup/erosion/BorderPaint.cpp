@@ -4,21 +4,23 @@
 #include "crop/cleanup/erosion/SideErosion.h"
 #include "crop/Grain.h"
 
+namespace crop
+{
 namespace
 {
 constexpr int SAME_PAPER_WITHIN = 48; // levels, in each channel
 constexpr int LEAST_PAPER_PERCENT = 20;
 
 struct PaperKind : ColorSum {
-    PaintColor first = {};
+    Rgb first = {};
 
-    bool Takes(const PaintColor &color)
+    bool Takes(const Rgb &color)
     {
         if (llCount == 0)
             first = color;
-        for (int c = 0; c < 3; ++c)
-            if (std::abs(color[c] - first[c]) >= SAME_PAPER_WITHIN)
-                return false;
+        if (std::max({std::abs(color.byRed - first.byRed), std::abs(color.byGreen - first.byGreen),
+                      std::abs(color.byBlue - first.byBlue)}) >= SAME_PAPER_WITHIN)
+            return false;
         Add(color);
         return true;
     }
@@ -31,7 +33,7 @@ struct Samples {
 };
 
 // Dark and without colour. Dark colours are paper.
-bool IsShadow(const SideErosion &side, const PaintColor &color)
+bool IsShadow(const SideErosion &side, const Rgb &color)
 {
     const int nLevel = LevelOfPixel(color);
     return nLevel < side.nThreshold && ChromaOfPixel(color).Greater() < ChromaLimitsAt(nLevel, side.bStrong).nSingle;
@@ -49,7 +51,7 @@ void TakeSamples(const SideErosion &side, int i, int nFrom, int nTo, bool bCount
     const int nMostChroma = ChromaLimitsAt(DEEP_DARK_BELOW, side.bStrong).nSum; // of a second kind of paper
     for (int k = nFrom; k <= nTo; ++k) {
         const int nByte = *side.view.At(i, k);
-        const PaintColor color = bColor ? side.view.ColorAt(i, k) : PaintColor{nByte, nByte, nByte};
+        const Rgb color = bColor ? side.view.ColorAt(i, k) : RgbOfLevel(nByte);
         ++samples.llCount;
         if (bColor ? IsShadow(side, color) : nByte < side.nThreshold) {
             if (bCountDark)
@@ -91,10 +93,10 @@ void ChooseFromBefore(const SideErosion &side, int i)
 {
     if (i == 0 || side.strokes[i - 1].nBorder < 1)
         return;
-    PaintColor color = side.strokes[i - 1].color;
+    Rgb color = side.strokes[i - 1].color;
     if (!side.view.IsColor())
         for (int j = std::max(i - side.Along(0.02), 0); j < i; ++j)
-            color = std::max(color, side.strokes[j].color);
+            color = RgbOfLevel(std::max(color.byRed, side.strokes[j].color.byRed));
     if (IsShadow(side, color))
         return;
     side.strokes[i].color = color;
@@ -102,7 +104,7 @@ void ChooseFromBefore(const SideErosion &side, int i)
 }
 } // namespace
 
-void ChooseOneColor(SideErosion &side, const PaintColor &color)
+void ChooseOneColor(SideErosion &side, const Rgb &color)
 {
     for (int i = 0; i < side.view.nLength; ++i) {
         BorderStroke &stroke = side.strokes[i];
@@ -135,9 +137,10 @@ void PaintBorder(const SideErosion &side, CDCBorder which, bool bGrain)
         for (int k = 0; k < stroke.nPainted; ++k) {
             const int nGrain = bGrain ? GrainAt(i, k, which) : 0;
             std::uint8_t *pPixel = view.At(i, k);
-            pPixel[view.layout.nRed] = WithGrain(stroke.color[0], nGrain);
-            pPixel[view.layout.nGreen] = WithGrain(stroke.color[1], nGrain);
-            pPixel[view.layout.nBlue] = WithGrain(stroke.color[2], nGrain);
+            pPixel[view.layout.nRed] = WithGrain(stroke.color.byRed, nGrain);
+            pPixel[view.layout.nGreen] = WithGrain(stroke.color.byGreen, nGrain);
+            pPixel[view.layout.nBlue] = WithGrain(stroke.color.byBlue, nGrain);
         }
     });
 }
+} // namespace crop

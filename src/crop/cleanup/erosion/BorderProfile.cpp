@@ -5,6 +5,8 @@
 
 #include <numeric>
 
+namespace crop
+{
 namespace
 {
 // One entry for each position, and nGuard more at both ends for the windows that reach over them.
@@ -270,3 +272,4 @@ bool FindBorderDepths(SideErosion &side)
         side.strokes[i].nBorder = FinalDepth(p, i);
     return true;
 }
+} // namespace crop

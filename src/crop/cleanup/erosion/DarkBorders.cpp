@@ -5,18 +5,16 @@
 #include "crop/cleanup/erosion/SideErosion.h"
 #include "image/DebugImage.h"
 
+namespace crop
+{
 namespace
 {
 constexpr CDCBorder PAINTING_ORDER[] = {CDC_TOP, CDC_BOTTOM, CDC_LEFT, CDC_RIGHT};
 
-// How many pixels from the edge on bear the mark. Those of the backing have its bit among others.
-int cdcDetectOutOfImage(const EdgeView<const std::uint8_t> &mask, int i, std::uint8_t byMark, int nMost)
+template <class Test> int RunFromEdge(const EdgeView<const std::uint8_t> &plane, int i, int nMost, Test test)
 {
-    const auto bears = [&](std::uint8_t by) {
-        return byMark == OUT_PADDING ? by == byMark : by != OUT_DOCUMENT && (by & byMark);
-    };
     int nRun = 0;
-    while (nRun < nMost && bears(*mask.At(i, nRun)))
+    while (nRun < nMost && test(*plane.At(i, nRun)))
         ++nRun;
     return nRun;
 }
@@ -75,11 +73,10 @@ SideErosion cdcErodeDarkBorderIndep(const Page &page, Resolution resolution, CDC
     if (!FindBorderDepths(side))
         return {};
 
-    const int nGray = GrayOfPaint(survey.color);
     if (erosion.paint == BorderPaint::PAPER_BESIDE)
         ChoosePaperBeside(side);
     else
-        ChooseOneColor(side, page.IsColor() ? survey.color : PaintColor{nGray, nGray, nGray});
+        ChooseOneColor(side, page.IsColor() ? survey.color : RgbOfLevel(GrayOfPaint(survey.color)));
     return side;
 }
 
@@ -89,6 +86,18 @@ int ThresholdAbove(int nBacking)
     return std::min(nBacking + (nBacking < 64 ? 24 : nBacking < 96 ? 23 : 21), 255);
 }
 } // namespace
+
+int cdcDetectOutOfImage(const EdgeView<const std::uint8_t> &mask, int i, std::uint8_t byMark, int nMost)
+{
+    return RunFromEdge(mask, i, nMost, [=](std::uint8_t by) {
+        return byMark == OUT_PADDING ? by == byMark : by != OUT_DOCUMENT && (by & byMark);
+    });
+}
+
+int cdcDetectOutOfIRImage(const EdgeView<const std::uint8_t> &infrared, int i, std::uint8_t byThreshold, int nMost)
+{
+    return RunFromEdge(infrared, i, nMost, [=](std::uint8_t by) { return by >= byThreshold; });
+}
 
 int cdcErodeDarkBorder(const Page &page, Resolution resolution, const BorderErosion &erosion)
 {
@@ -137,3 +146,4 @@ int QMEdgeClean(const Page &page, Resolution resolution, BorderErosion erosion)
         *pdDepth = std::clamp(*pdDepth, 0.02, 0.5);
     return scope.Out(cdcErodeDarkBorder(page, resolution, erosion));
 }
+} // namespace crop

@@ -1,6 +1,8 @@
 // How far a shadow or the backing reaches into the page at one position: dark, even and without colour.
 #include "crop/cleanup/erosion/SideErosion.h"
 
+namespace crop
+{
 namespace
 {
 constexpr int NEVER_DARK_FROM = 192;
@@ -67,3 +69,4 @@ int MeasureDarkDepth(const SideErosion &side, int i, int nLimit)
     }
     return depthAt(nDeepest);
 }
+} // namespace crop

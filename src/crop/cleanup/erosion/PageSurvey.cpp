@@ -9,10 +9,12 @@
 #include <cmath>
 #include <optional>
 
-#define LOG_EROSION(unLevel, ...) QM_LOG_AS(unLevel, "cdcErodeDarkBorder", __VA_ARGS__)
-
+namespace crop
+{
 namespace
 {
+constexpr char EROSION[] = "cdcErodeDarkBorder"; // in the log
+
 constexpr int USUAL_THRESHOLD = 104, LOWEST_THRESHOLD = 24, HIGHEST_THRESHOLD = 192;
 constexpr int BRIGHT_FROM = 192, DARK_BELOW = 96, BLACK_BELOW = 64;
 constexpr int COLOR_DPI = 50, MOST_COLORS = 10;
@@ -56,8 +58,9 @@ Resolution ResolutionForColors(const ConstPage &page, Resolution resolution, Siz
 BGPColors DetectColors(const ConstPage &page, Resolution resolution, SizeClass size, bool bAdaptive)
 {
     const Resolution told = ResolutionForColors(page, resolution, size);
-    LOG_EROSION(LOG_VALUES, "nAdaptiveMode=%d. Run QMBGPColorDetection with nBGPResolutionX=%d, nBGPResolutionY=%d.\n",
-                bAdaptive, told.nX, told.nY);
+    QM_LOG_AS(LOG_VALUES, EROSION,
+              "nAdaptiveMode=%d. Run QMBGPColorDetection with nBGPResolutionX=%d, nBGPResolutionY=%d.\n", bAdaptive,
+              told.nX, told.nY);
     const ColorSearch search{.nMaxColorCount = MOST_COLORS,
                              .nDetectResolution = COLOR_DPI,
                              .lRegionSize100In2 = size == SizeClass::SMALL ? 10 : 40};
@@ -65,7 +68,8 @@ BGPColors DetectColors(const ConstPage &page, Resolution resolution, SizeClass s
     const int nMessage = QMBGPColorDetection(InteriorOf(page, resolution, size), told, search, colors);
     if (nMessage >= MSG_SUCCESS)
         return colors;
-    LOG_EROSION(LOG_API, "Warning!! QMBGPColorDetection failed!! Using the fixed threshold, Msg=%d.\n", nMessage);
+    QM_LOG_AS(LOG_API, EROSION, "Warning!! QMBGPColorDetection failed!! Using the fixed threshold, Msg=%d.\n",
+              nMessage);
     return {};
 }
 
@@ -150,23 +154,23 @@ std::optional<int> ThresholdOfPrint(const ConstPage &page, Resolution resolution
     for (const std::optional<int> floor : {std::optional<int>(BLACK_BELOW), std::optional<int>()}) {
         const DocumentThreshold print = QMBGPAutoThreshold(page, resolution, floor);
         if (print.nMessage < MSG_SUCCESS) {
-            LOG_EROSION(LOG_API, "Warning!! QMBGPAutoThreshold failed!! Using the fixed threshold, Msg=%d.\n",
-                        print.nMessage);
+            QM_LOG_AS(LOG_API, EROSION, "Warning!! QMBGPAutoThreshold failed!! Using the fixed threshold, Msg=%d.\n",
+                      print.nMessage);
             break;
         }
         if (!print.bFound || print.nThreshold + 5 < 96 || print.nThreshold - 3 >= 160)
             continue;
         const int nPaper = print.nThreshold + 20;
         const int nThreshold = InBounds(ClearOfBacking(rd(nPaper * 0.65), nPaper, nBacking));
-        LOG_EROSION(LOG_VALUES, "QMBGPAutoThreshold. Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n",
-                    nThreshold);
+        QM_LOG_AS(LOG_VALUES, EROSION,
+                  "QMBGPAutoThreshold. Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", nThreshold);
         return nThreshold;
     }
     return {};
 }
 
 // The largest colour that is paper, or else the largest.
-PaintColor MainColor(const BGPColors &colors, int nThreshold)
+Rgb MainColor(const BGPColors &colors, int nThreshold)
 {
     for (const BGPColorInfo &color : colors)
         if (color.lRegionSizeRatio >= 15 && GrayOfPaint({color.R, color.G, color.B}) >= nThreshold)
@@ -174,12 +178,12 @@ PaintColor MainColor(const BGPColors &colors, int nThreshold)
     return {colors[0].R, colors[0].G, colors[0].B};
 }
 
-PaintColor MeanOfPaper(const ConstPage &interior, int nThreshold)
+Rgb MeanOfPaper(const ConstPage &interior, int nThreshold)
 {
     const ColorSum paper = SumOfPixels(interior, nThreshold);
     if (paper.llCount > 0)
         return paper.Mean();
-    LOG_EROSION(LOG_API, "Warning!! Can't detect document color. Use white color.\n");
+    QM_LOG_AS(LOG_API, EROSION, "Warning!! Can't detect document color. Use white color.\n");
     return {255, 255, 255};
 }
 
@@ -201,19 +205,11 @@ std::array<int, 2> SizeForColors(const ConstPage &strip, Resolution resolution)
 }
 } // namespace
 
-double cdcGetEdgeFillBGFactorScale(int nLevel)
+int BendThreshold(int nThreshold, double dFactor)
 {
-    if (nLevel <= -10)
-        return 0.6615384615384615;
-    return 1 + std::min(nLevel, 10) * (nLevel > 0 ? 0.038461538461538464 : 0.03384615384615385);
-}
-
-int BendThreshold(int nThreshold, int nLevel)
-{
-    const double dFactor = cdcGetEdgeFillBGFactorScale(nLevel);
     const int nBent = InBounds(rd(std::pow(nThreshold / 256.0, 1 / dFactor) * 256));
-    LOG_EROSION(LOG_VALUES, "Add a scaling factor, cdcGetEdgeFillBGFactorScale()=%f, BGThreshold=%d.\n", dFactor,
-                nBent);
+    QM_LOG_AS(LOG_VALUES, EROSION, "Add a scaling factor, cdcGetEdgeFillBGFactorScale()=%f, BGThreshold=%d.\n", dFactor,
+              nBent);
     return nBent;
 }
 
@@ -221,13 +217,14 @@ PageSurvey SurveyPage(const ConstPage &page, Resolution resolution, const Border
 {
     const SizeClass size = SizeClassOf(page, resolution);
     if (size == SizeClass::CARD && !erosion.bUnlimited) {
-        LOG_EROSION(LOG_API, "Warning!!Don't process card size docs, finish. nIsCardDoc=1\n");
-        LOG_EROSION(LOG_API, "Warning!! Too small document.\n");
+        QM_LOG_AS(LOG_API, EROSION, "Warning!!Don't process card size docs, finish. nIsCardDoc=1\n");
+        QM_LOG_AS(LOG_API, EROSION, "Warning!! Too small document.\n");
         return {CDC_TOOSMALL};
     }
     const bool bWary = size == SizeClass::SMALL && !erosion.bUnlimited;
     if (bWary && !erosion.bAdaptive)
-        LOG_EROSION(LOG_API, "Warning!!Enable adaptive mode on the small doc, nIsSmallDoc=1. Set nAdaptiveMode=1\n");
+        QM_LOG_AS(LOG_API, EROSION,
+                  "Warning!!Enable adaptive mode on the small doc, nIsSmallDoc=1. Set nAdaptiveMode=1\n");
     const bool bAdaptive = erosion.bAdaptive || bWary, bOwnColor = erosion.paint == BorderPaint::DOCUMENT_COLOR;
     const BGPColors colors = bAdaptive || bOwnColor ? DetectColors(page, resolution, size, bAdaptive) : BGPColors();
 
@@ -236,23 +233,22 @@ PageSurvey SurveyPage(const ConstPage &page, Resolution resolution, const Border
     std::optional<int> found;
     if (bAdaptive && colors.nCount > 0) {
         bMixed = IsMixed(colors, size == SizeClass::SMALL);
-        LOG_EROSION(LOG_VALUES, "nAdaptiveMode=1. Check if it is mixed doc. nIsMixedDoc=%d.\n", bMixed);
+        QM_LOG_AS(LOG_VALUES, EROSION, "nAdaptiveMode=1. Check if it is mixed doc. nIsMixedDoc=%d.\n", bMixed);
         if (!bGiven && (found = ThresholdOfColor(colors[0], erosion.nBacking)))
-            LOG_EROSION(LOG_VALUES,
-                        "nAdaptiveMode=1. Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", *found);
+            QM_LOG_AS(LOG_VALUES, EROSION,
+                      "nAdaptiveMode=1. Set background threshold of cdcErodeDarkBorder, BGThreshold=%d.\n", *found);
     }
     if (bWary && bMixed && found.value_or(0) < 142) {
-        LOG_EROSION(
-            LOG_API,
-            "Warning!!Don't process small size docs with mixed texture, finish. nIsSmallDoc=1, nIsMixedDoc=1\n");
-        LOG_EROSION(LOG_API, "Warning!! Small document with mixed texture.\n");
+        QM_LOG_AS(LOG_API, EROSION,
+                  "Warning!!Don't process small size docs with mixed texture, finish. nIsSmallDoc=1, nIsMixedDoc=1\n");
+        QM_LOG_AS(LOG_API, EROSION, "Warning!! Small document with mixed texture.\n");
         return {CDC_TOOSMALL};
     }
     if (!found && !bGiven)
         found = ThresholdOfPrint(page, resolution, erosion.nBacking);
 
     const int nFirstThreshold = bGiven ? erosion.nThreshold : USUAL_THRESHOLD;
-    const int nThreshold = BendThreshold(found.value_or(nFirstThreshold), erosion.nFactorLevel);
+    const int nThreshold = BendThreshold(found.value_or(nFirstThreshold), erosion.dFactor);
     if (!bOwnColor)
         return {MSG_SUCCESS, nThreshold, bMixed, erosion.color};
     return {MSG_SUCCESS, nThreshold, bMixed,
@@ -288,3 +284,4 @@ DarkStrip cdcDetectDarkBorder(const ConstPage &strip, Resolution resolution)
     QM_LOG(LOG_VALUES, "pnIsDarkBorder[0]=%d\n", bDark);
     return {MSG_SUCCESS, bDark};
 }
+} // namespace crop

@@ -6,13 +6,15 @@
 
 #include <cstdlib>
 
+namespace crop
+{
 // What becomes of one position along the side.
 struct BorderStroke {
     int nOutside = 0; // pixels that the mask shows to lie outside the document
     int nBorder = 0;  // depth of the dark border; below 1 for none
     int nPainted = 0;
     bool bHasColor = false;
-    PaintColor color = {};
+    Rgb color = {};
 };
 
 struct SideErosion {
@@ -37,10 +39,10 @@ struct PixelChroma {
     int Sum() const { return std::abs(nBlue) + std::abs(nRed); }
 };
 
-constexpr PixelChroma ChromaOfPixel(const PaintColor &color)
+constexpr PixelChroma ChromaOfPixel(const Rgb &color)
 {
     const int nLevel = LevelOfPixel(color);
-    return {(1155 * (color[2] - nLevel) + 1024) >> 11, (1460 * (color[0] - nLevel) + 1024) >> 11};
+    return {(1155 * (color.byBlue - nLevel) + 1024) >> 11, (1460 * (color.byRed - nLevel) + 1024) >> 11};
 }
 
 // From where on a dark pixel is print or coloured paper, and no shadow: for Cb and Cr together, and for one of them.
@@ -57,11 +59,18 @@ constexpr ChromaLimits ChromaLimitsAt(int nLevel, bool bStrong)
     return bStrong ? ChromaLimits{80, 64} : ChromaLimits{72, 56};
 }
 
+// How many pixels from the edge on, at most nMost, lie outside the document at a position. In a mask they bear the
+// mark; those of the backing have its bit among others. In an infrared image they are at least as bright as the
+// threshold.
+int cdcDetectOutOfImage(const EdgeView<const std::uint8_t> &mask, int i, std::uint8_t byMark, int nMost);
+int cdcDetectOutOfIRImage(const EdgeView<const std::uint8_t> &infrared, int i, std::uint8_t byThreshold, int nMost);
+
 // How deep the dark pixels reach at a position, looking no further than a little beyond nLimit.
 int MeasureDarkDepth(const SideErosion &side, int i, int nLimit);
 
 // A plan is the depths, nBorder, and then one of the two choices of colour. False when there is no memory.
 bool FindBorderDepths(SideErosion &side);
-void ChooseOneColor(SideErosion &side, const PaintColor &color);
+void ChooseOneColor(SideErosion &side, const Rgb &color);
 void ChoosePaperBeside(SideErosion &side);
 void PaintBorder(const SideErosion &side, CDCBorder which, bool bGrain);
+} // namespace crop

@@ -1,10 +1,12 @@
 // The keys of the crop settings.
-#include "api/crop/CropSettings.h"
+#include "crop/run/Settings.h"
 
 #include "base/Settings.h"
 
 #include <cstdio>
 
+namespace crop
+{
 namespace
 {
 constexpr int LARGEST_VALUE = 100000; // a length beyond any page; sums of such values stay far inside an int
@@ -52,7 +54,7 @@ struct Keys {
     }
 };
 
-CropSideSettings ReadSide(const Keys &keys, bool bRearSide, bool bAdaptiveByRecord)
+CropSideSettings ReadSide(const Keys &keys, bool bRearSide, bool bAdaptiveByRequest)
 {
     const char *szSide = bRearSide ? "_R" : "_F";
     const auto ofSideOrBoth = [&](const char *szKey) {
@@ -63,16 +65,16 @@ CropSideSettings ReadSide(const Keys &keys, bool bRearSide, bool bAdaptiveByReco
             .bNoCornersBottom = ofSideOrBoth("DisableCropWithCornersBottom"),
             .lShadow = keys.Borders(bRearSide ? "ShadowAdjCropRear" : "ShadowAdjCropFront"),
             .lDetectSideRange = keys.Number("DetectSideRange", szSide),
-            .bBadPixelsAdaptive = keys.Find("BadPixelsAdaptiveMode", szSide).value_or(bAdaptiveByRecord) != 0,
+            .bBadPixelsAdaptive = keys.Find("BadPixelsAdaptiveMode", szSide).value_or(bAdaptiveByRequest) != 0,
             .byBadPixelsRegions = std::uint8_t(nRegions >= 0 && nRegions <= 255 ? nRegions : 0)};
 }
 } // namespace
 
-CropSettings ReadCropSettings(const NIDATA &ni, bool bRearSide)
+CropSettings ReadCropSettings(const CropRequest &request)
 {
-    const Keys keys{ni.Model};
+    const Keys keys{request.szModel};
     CropSettings settings;
-    settings.bFillBadPixels = ni.OutImage.BadPixelRemoval & BADPIXELS_FILL;
+    settings.bFillBadPixels = request.unBadPixels & BADPIXELS_FILL;
     for (const auto &[szKey, pbValue] : SWITCHES)
         settings.*pbValue = keys.Find(szKey).value_or(settings.*pbValue) != 0;
     for (const auto &[szKey, byBit] : BACKING_TYPES)
@@ -92,7 +94,8 @@ CropSettings ReadCropSettings(const NIDATA &ni, bool bRearSide)
     settings.nNonuniformLumStep = keys.Number("NonuniformBGLumDiffAddStep");
     settings.nNonuniformChrStep = keys.Number("NonuniformBGChrDiffAddStep");
 
-    const bool bAdaptive = ni.OutImage.BadPixelRemoval & BADPIXELS_ADAPTIVE;
+    const bool bAdaptive = request.unBadPixels & BADPIXELS_ADAPTIVE, bRearSide = request.place.bRearSide;
     settings.side = {ReadSide(keys, false, bAdaptive && !bRearSide), ReadSide(keys, true, bAdaptive && bRearSide)};
     return settings;
 }
+} // namespace crop

@@ -2,9 +2,12 @@
 #pragma once
 
 #include "crop/Crop.h"
+#include "crop/engine/State.h"
 
 #include <optional>
 
+namespace crop
+{
 struct CropSideSettings {
     bool bNoCornersTop = false, bNoCornersBottom = false;
     PerBorder<int> lShadow = {};
@@ -17,21 +20,22 @@ struct CropSettings {
     bool bEveryPageIsFirst = false;
     bool bAdaptive = false;
     bool bKeepShadow = false, bSwitchBackground = false, bPageMode = false, bDummyImage = false;
-    std::uint8_t byBackgroundType = 0; // BACKING_ bits that count as set in every record
+    std::uint8_t byBackgroundType = 0; // BACKING_ bits that count as set in every request
     bool bUseBackgroundLum = false, bUseBackgroundChr = true;
     bool bFillBadPixels = true;
     bool bAutoTear = false;
-    std::optional<int> edgeFillFactor; // in place of OutImage.EdgeAutoModeFactor
+    std::optional<int> edgeFillFactor; // in place of the request's
     int lExtraCropDarkBorder = 0;
     PerBorder<int> lExtraCrop = {};
     int lExtraCropCompensationDocMax = 0, lExtraCropCompensation = 0;
-    PerBorder<int> lEdgeFill = {}; // where the record has no bands
+    PerBorder<int> lEdgeFill = {}; // where the request has no bands
     bool bAlwaysCardBorder = false, bNeverCardBorder = false;
     CDCBackingSteps steps;
     int nNonuniformLumStep = 0, nNonuniformChrStep = 0;
     PerSide<CropSideSettings> side;
 };
 
-// Where the file says nothing of bad pixels, the record does: for both sides whether they are filled, and for the side
+// Where the file says nothing of bad pixels, the request does: for both sides whether they are filled, and for the side
 // of this page how they are searched.
-CropSettings ReadCropSettings(const NIDATA &ni, bool bRearSide);
+CropSettings ReadCropSettings(const CropRequest &request);
+} // namespace crop

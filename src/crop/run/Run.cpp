@@ -1,0 +1,88 @@
+#include "crop/run/Run.h"
+
+#include "base/Lifetime.h"
+
+#include <utility>
+
+namespace crop
+{
+namespace
+{
+struct Run {
+    int nImageNum = 0;                        // of the last page
+    PerSide<bool> bSeen = {};                 // the run has had a page of this side
+    PerSide<const CDCStateBank *> banks = {}; // in which the side's last page was analysed
+};
+
+// Under platform::LOCK_CROP.
+constinit Run run;
+constinit std::optional<CropSettings> keptSettings; // for the model of the first page of the process
+
+// A page number that does not count on begins another run.
+void CountPage(int nPage)
+{
+    if (nPage <= run.nImageNum)
+        run.bSeen = {};
+    run.nImageNum = nPage;
+    QM_LOG_AS(LOG_API, "INT_DeskewCropCont", "nImageNum=%d\n", run.nImageNum);
+}
+} // namespace
+
+CDCRequest EnterRun(const CropRequest &request, const CDCStateBank &bank)
+{
+    const PageInRun &place = request.place;
+    CountPage(place.nPage);
+    run.banks[place.bRearSide] = &bank;
+    const bool bFirstOfProcess = !keptSettings;
+    if (bFirstOfProcess)
+        keptSettings = ReadCropSettings(request);
+    CropSettings &settings = *keptSettings;
+    if ((request.unBackingType | settings.byBackgroundType) & BACKING_NONUNIFORM)
+        settings.bUseBackgroundLum = settings.bUseBackgroundChr = false; // for good: it is the scanner that is so
+
+    const bool bSeen = std::exchange(run.bSeen[place.bRearSide], true);
+    const bool bFirst =
+        place.Sheet() == 1 || !bSeen || bFirstOfProcess || settings.bEveryPageIsFirst || nQMInitializeCount <= 0;
+    const CDCRequest asked = EngineRequestOf(request, settings, bFirst);
+    TuneEngine(request, settings, asked.settings);
+    return asked;
+}
+
+CropAnswer NoteAnalysis(const CropRequest &request, const CDCAnswer &answer)
+{
+    if (answer.outcome.Failed() || keptSettings->bEveryPageIsFirst)
+        cdcClearSideOrderFlag(request.place.bRearSide);
+    else
+        cdcSetSideOrderFlag(request.place.bRearSide);
+    const CDCContResult &found = answer.found;
+    return {answer.outcome,      -found.fSkewedAngle, found.nBadPixels,
+            found.nRequestLines, found.nOutWidth,     found.nOutHeight};
+}
+
+void ForgetCropSettings()
+{
+    keptSettings.reset();
+}
+} // namespace crop
+
+using namespace crop;
+
+CropAnswer AnalyseSheet(const ConstPage &page, const CropRequest &request)
+{
+    return AnalyseInRun(request, cdcEngine().normalBank,
+                        [&](const CDCRequest &asked) { return cdcCropDeskewCont(page, request.resolution, asked); });
+}
+
+int CarriedLines(bool bRearSide)
+{
+    const CDCStateBank *pBank = run.banks[bRearSide];
+    return pBank ? pBank->in.side[bRearSide].topImageNext.nHeight : 0;
+}
+
+void ResetCropRuns()
+{
+    QMCDCSetCSMode(false); // a fault may have left the other bank selected
+    cdcResetCDC();
+    cdcEngine().carrierSheetBank = {};
+    run = {};
+}

@@ -1,0 +1,40 @@
+// Pages whose numbers count up make a run for each side. Here a page gets its place in the run, and the engine its
+// settings for it, whichever entry then analyses the page.
+#pragma once
+
+#include "base/MemoryWatch.h"
+#include "crop/engine/Entry.h"
+#include "crop/run/Settings.h"
+
+namespace crop
+{
+// ---- For an entry that keeps settings and a run of its own
+
+// bFirst: the page begins its side's run.
+CDCRequest EngineRequestOf(const CropRequest &request, const CropSettings &settings, bool bFirst);
+
+// The corrections to the steps that are measured on the backing: larger where that is not uniform.
+CDCBackingSteps BackingStepsOf(const CropRequest &request, const CropSettings &settings);
+
+// Sets what the engine takes beside its request: the settings of both sides when a run begins, and the edge-fill
+// factor.
+void TuneEngine(const CropRequest &request, const CropSettings &settings, const CDCContSettings &asked);
+
+// ---- The run of the exports
+
+// Counts the page, reads the settings if it is the first of the process, and tunes the engine.
+CDCRequest EnterRun(const CropRequest &request, const CDCStateBank &bank);
+CropAnswer NoteAnalysis(const CropRequest &request, const CDCAnswer &answer);
+
+// The entry takes a CDCRequest, analyses the page in that bank and gives a CDCAnswer.
+template <class Entry> CropAnswer AnalyseInRun(const CropRequest &request, const CDCStateBank &bank, Entry entry)
+{
+    const CDCRequest asked = EnterRun(request, bank);
+    const MemoryWatch memory;
+    const CDCAnswer answer = entry(asked);
+    return memory.RanOut() ? CropAnswer{NO_MEMORY} : NoteAnalysis(request, answer);
+}
+
+// The next page reads the settings again, as the first of a process does. No reset does this.
+void ForgetCropSettings();
+} // namespace crop
