@@ -7,6 +7,7 @@
 #include "enhance/Magnification.h"
 #include "enhance/MultiStream.h"
 #include "image/wt/WTPool.h"
+#include "multicrop/MultiCrop.h"
 #include "platform/Paths.h"
 
 namespace
@@ -25,6 +26,7 @@ constexpr struct {
     {"WT pools", nullptr, nullptr, PoolFreeAll, true},
     {"magnification", [] { IM_Initialize(platform::LibraryFolder()); }, nullptr, IM_Terminate, true},
     {"multi-stream", nullptr, nullptr, ReleaseStreams, true},
+    {"multi-crop", nullptr, nullptr, ReleaseWaitingDocuments, true},
     {"crop", nullptr, ResetCrop, nullptr, true},
     {"form paper", nullptr, ResetFormPaper, nullptr, true},
     {"edge clean-up", nullptr, ResetEdgeCleanup, nullptr, true},

@@ -1,0 +1,34 @@
+// Three documents on an A4 bed at 300 dpi. The measure is BM_CopyOfPage at 8 bits.
+#include "support/Beds.h"
+#include "support/Team.h"
+
+#include <benchmark/benchmark.h>
+
+namespace
+{
+const DrawnPage &BedOfThree(bool bColor)
+{
+    static const DrawnPage color = ScanOfBed(
+        {210, 297, 300, Format::RGB, 18, 3, {{60, 75, 90, 130, 4}, {165, 70, 54, 86, -9}, {105, 225, 180, 110, 1.5}}});
+    static const DrawnPage gray = color.As(Format::GRAY);
+    return bColor ? color : gray;
+}
+
+void BM_MultiCrop(benchmark::State &state)
+{
+    const StartedLibrary library;
+    const OnTeam team(int(state.range(0)));
+    const MultiCropRequest request = RequestFor(BedOfThree(state.range(1) == 24), int(state.range(2)));
+    MultiCropDeskew(request); // the first scan pays for fresh memory
+    for (auto _ : state)
+        if (MultiCropDeskew(request).nDocuments != (request.option == MCD_SWITCH_BACKGROUND ? 1 : 3))
+            state.SkipWithError("not the three documents");
+}
+} // namespace
+
+// team 0: the library's own
+BENCHMARK(BM_MultiCrop)
+    ->ArgNames({"team", "bits", "option"})
+    ->ArgsProduct({{1, 0}, {8, 24}, {MCD_STRAIGHTEN, MCD_SWITCH_BACKGROUND, MCD_DETECT_ONLY}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

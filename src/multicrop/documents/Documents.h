@@ -1,0 +1,43 @@
+// From the marks to the documents: outlines, the candidates among them, and what is left after their fits.
+#pragma once
+
+#include "multicrop/images/Images.h"
+
+namespace multicrop
+{
+constexpr std::uint8_t NO_LABEL = 255;
+
+// What the search for documents looks at.
+struct Scene {
+    const MultiCropRequest &request;
+    const AnalysisImages &images; // with a backing, and with its marks closed
+    Page label_image;             // of the size of the marks: the outline of each blob in a label of its own
+};
+
+// The documents are in pixels of the gray image; there may be none. False when there is no memory.
+bool MCDBoundaryFollowingAlgorithm(const Scene &scene, Documents &documents);
+
+// Its stages. Up to the fit a document has a label and a box in the label image, and nothing else.
+
+// Labels the outlines of more than so many steps. Both images are packed, and the marks are used up. False when there
+// is no memory.
+bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, Documents &blobs);
+int ContourListSize(const ConstPage &marks);
+
+// Removes those whose box, or range, lies within that of another.
+void RemoveContained(Documents &documents, Box Document::*pBox);
+void FilterCandidates(const Scene &scene, Documents &candidates);
+
+void MergePieces(Documents &documents, Resolution resolution, double between_two_doc_dist_mm);
+
+template <class Test> void RemoveWhere(Documents &documents, Test test)
+{
+    documents.Shorten(int(std::remove_if(documents.begin(), documents.end(), test) - documents.begin()));
+}
+
+// Of several the first.
+inline ExactPoint *NearestToOrigin(std::array<ExactPoint, 4> &corners)
+{
+    return std::ranges::min_element(corners, {}, [](ExactPoint corner) { return Whole(corner.x + corner.y); });
+}
+} // namespace multicrop

@@ -1,0 +1,184 @@
+// Points on the edges of a document in the gray image: in a window round its box some hundred rows and columns are
+// read from both ends up to the first pixels that are not backing. A neighbour that reaches into the window adds its
+// own edge. The window stays out of a margin of the scan that is bright, as the frame of the glass may be.
+#include "multicrop/fit/Fit.h"
+#include "multicrop/Logs.h"
+
+namespace multicrop
+{
+namespace
+{
+constexpr int RUN = 4; // above 100 dpi an edge is so many pixels deep
+constexpr int BRIGHT = 128, BORDER_LINES = 3;
+
+bool IsFine(const Fit &fit)
+{
+    return fit.images.resolution.nX > TEST_DPI;
+}
+
+// Whether a line lies in the margin of the scan.
+bool IsInMargin(const Fit &fit, Side side, int nLine, int nFarBorder)
+{
+    return IsStart(side) ? nLine < fit.images.Margin(side) : nLine > nFarBorder - fit.images.Margin(side);
+}
+
+// Beside a document that does not span the scan there.
+bool HasBrightBorder(const Fit &fit, Side side)
+{
+    const SideView gray(fit.gray, side);
+    return std::abs(LengthOf(fit.document.range, side) - gray.nLength) > gray.nLength / 4 &&
+           gray.Mean(IsStart(side) ? 0 : gray.nDepth - BORDER_LINES, BORDER_LINES, 0, gray.nLength) > BRIGHT;
+}
+
+// Paper would end somewhere along the border, or carry print in the margin.
+bool IsPlainBorder(const Fit &fit, Side side)
+{
+    constexpr int FALL = 30, PRINT_FALLS = 4;
+    const SideView gray(fit.gray, side);
+    const int nBorder = gray.Line(0), nMiddle = gray.nLength / 2;
+    for (int n = 0; n + 1 < gray.nLength; ++n)
+        if (gray(nBorder, n) - gray(nBorder, n + 1) > FALL)
+            return false;
+    int nFalls = 0;
+    for (int nLine = nBorder; IsInMargin(fit, side, nLine, gray.nDepth); nLine += Inward(side))
+        nFalls += gray(nLine, nMiddle) - gray(nLine + Inward(side), nMiddle) > FALL;
+    return nFalls < PRINT_FALLS;
+}
+
+std::optional<int> FirstDarkLineOfMargin(const Fit &fit, Side side)
+{
+    const SideView gray(fit.gray, side);
+    for (int nLine = gray.Line(BORDER_LINES); IsInMargin(fit, side, nLine, gray.nDepth - 1); nLine += Inward(side))
+        if (gray.Mean(nLine, 1, 0, gray.nLength) < BRIGHT)
+            return nLine;
+    return std::nullopt;
+}
+
+// Five pixels of the label image and a margin outside the box, but within the image.
+int SideOfWindow(const Fit &fit, Side side)
+{
+    constexpr int EDGE_INSET = 5;
+    const SideView gray(fit.gray, side);
+    const bool bFine = IsFine(fit);
+    const int nRaw = Whole((fit.labelBox[side] - Inward(side) * EDGE_INSET) * fit.images.ScaleRatio.Across(side) -
+                           Inward(side) * fit.images.Margin(side));
+    const bool bAtBorder =
+        IsStart(side) ? nRaw < (bFine ? 3 : 2) : nRaw >= gray.nDepth - (bFine || side == RIGHT ? 2 : 1);
+    const bool bAtRim = std::abs(fit.labelBox[side] - BorderOf(fit.labels)[side]) < 2;
+    int nSide = bAtBorder || bAtRim ? gray.Line(!bFine ? 0 : IsStart(side) ? 2 : 1) : nRaw;
+
+    if (bAtBorder && HasBrightBorder(fit, side)) {
+        const bool bBlack = IsBlackBacking(fit.request);
+        if (bFine && !bBlack)
+            if (const std::optional<int> dark = FirstDarkLineOfMargin(fit, side))
+                return *dark;
+        if (!bFine || !bBlack || IsPlainBorder(fit, side))
+            nSide = gray.Line(Whole(fit.images.Margin(side)));
+    }
+    return bFine ? nSide + Inward(side) * RUN : nSide;
+}
+
+std::optional<int> FindCoarseEdge(const SideView &gray, Walk inward, int nAlong, Band backing)
+{
+    for (int n = inward.nFirst; inward.Holds(n); n += inward.nStep)
+        if (backing.Lacks(gray(n, nAlong)))
+            return n;
+    return std::nullopt;
+}
+
+// Four pixels of the document in a row, with two more beside them or after a steep step. An edge in the margin of the
+// scan is put on its border if the document shows there too.
+std::optional<int> FindFineEdge(const Fit &fit, Side side, Walk inward, int nAlong, Band backing)
+{
+    constexpr struct {
+        int nDepth, nAside;
+    } BESIDE[4][2] = {{{1, 1}, {1, 2}}, {{1, -1}, {2, -1}}, {{1, -1}, {2, -1}}, {{1, 1}, {2, 1}}};
+    constexpr int STEEP_FROM_LEFT = 40;
+    const SideView gray(fit.gray, side);
+    const bool bBlack = IsBlackBacking(fit.request);
+    const int nSteep = bBlack ? backing.nUpper : backing.nLower;
+
+    for (int n = inward.nFirst - RUN * inward.nStep; inward.Holds(n); n += inward.nStep) {
+        const int nNext = n + inward.nStep;
+        const auto IsDocument = [&](int nDepth, int nAside = 0) {
+            return backing.Lacks(gray(n + nDepth * inward.nStep, nAlong + nAside));
+        };
+        const auto Step = [&] { return std::abs(gray(n, nAlong) - gray(nNext, nAlong)); };
+        if (IsStart(side) ? n + RUN >= gray.nDepth : n < RUN) { // no room for four
+            if ((IsDocument(1) && IsDocument(2)) || Step() > (!bBlack && side == LEFT ? STEEP_FROM_LEFT : nSteep))
+                return nNext;
+        } else if (IsDocument(1) && IsDocument(2) && IsDocument(3) && IsDocument(4) &&
+                   (std::ranges::all_of(BESIDE[side], [&](auto at) { return IsDocument(at.nDepth, at.nAside); }) ||
+                    Step() > nSteep)) {
+            const bool bReachesBorder =
+                IsInMargin(fit, side, n, gray.nDepth) && backing.Lacks(gray(gray.Line(0), nAlong));
+            return bReachesBorder ? gray.Line(0) : nNext;
+        }
+    }
+    return std::nullopt;
+}
+
+// Of the lines that cross this side.
+int GapOfLines(const Box &window, Side side)
+{
+    constexpr int LINES = 100;
+    return (window[EndOf(side)] - window[StartOf(side)] + 1) / LINES + 1;
+}
+
+int NearEnd(const Box &window, Side side)
+{
+    constexpr int GAPS = 15;
+    return std::abs(window[EndOf(side)] - GAPS * GapOfLines(window, side));
+}
+
+// The lines stand half a gap closer near both ends, where the corners are, and half a gap wider between.
+void SampleBothEnds(const Fit &fit, Side start, EdgeSamples &samples)
+{
+    constexpr int LAST_CLOSE_LINE = 11, LAST_WIDE_LINE = 71;
+    const Box &window = samples.window;
+    const int nGap = GapOfLines(window, start), nHalf = nGap / 2 > 1 ? nGap / 2 : 0, nEnd = window[EndOf(start)];
+    for (int k = 1, nAlong = window[StartOf(start)]; nAlong <= nEnd; ++k, nAlong += nGap) {
+        if (k > LAST_CLOSE_LINE && k <= LAST_WIDE_LINE && nAlong + nHalf < nEnd)
+            nAlong += nHalf;
+        else if ((k > 1 && k <= LAST_CLOSE_LINE) || nAlong > std::abs(nEnd - NearEnd(window, start)))
+            nAlong -= nHalf;
+
+        for (const Side side : {start, Opposite(start)}) {
+            const Walk inward = {window[side], window[Opposite(side)] + Inward(side), Inward(side)};
+            const std::optional<int> edge = IsFine(fit)
+                                                ? FindFineEdge(fit, side, inward, nAlong, samples.backing)
+                                                : FindCoarseEdge({fit.gray, side}, inward, nAlong, samples.backing);
+            if (edge && samples.nCount < MAX_EDGE_SAMPLES)
+                samples.points[samples.nCount++] = PointAt(side, *edge, nAlong);
+        }
+    }
+}
+} // namespace
+
+Band BandForEdges(const Fit &fit)
+{
+    constexpr int LEAST_BLACK = 26, MOST_BLACK = 40;
+    const auto [nLevel, band] = *fit.images.backing;
+    if (IsBlackBacking(fit.request))
+        return {0, nLevel >= LEAST_BLACK && nLevel <= MOST_BLACK ? nLevel : MOST_BLACK};
+    QM_LOG(FIT, " \n  Diff_gradient_upper=%d\n  Diff_gradient=%d \n  ", band.nUpper, band.nLower);
+    return band;
+}
+
+EdgeSamples SampleEdges(const Fit &fit, Band backing)
+{
+    EdgeSamples samples = {backing};
+    Box &window = samples.window;
+    for (const Side side : SIDES)
+        window[side] = SideOfWindow(fit, side);
+    if (IsFine(fit)) {
+        QM_LOG(FIT, " \n  SrcStrX=%d\n  SrcStrY=%d\n SrcEndX=%d\n SrcEndY=%d\n", window.left, window.top, window.right,
+               window.bottom);
+        QM_LOG(FIT, " \n  GapX=%d\n  GapY=%d\n SrcEndX_diff=%d\n SrcEndY_diff=%d\n", GapOfLines(window, TOP),
+               GapOfLines(window, LEFT), NearEnd(window, TOP), NearEnd(window, LEFT));
+    }
+    SampleBothEnds(fit, LEFT, samples);
+    SampleBothEnds(fit, TOP, samples);
+    return samples;
+}
+} // namespace multicrop

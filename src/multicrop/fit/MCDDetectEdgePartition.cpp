@@ -1,0 +1,94 @@
+// Skew, range, corners and box of one document. The lines through its outline at 100 dpi give a first skew, however
+// large it is; the search on the gray image then settles it, and gives the sides to a pixel or two.
+#include "multicrop/fit/Fit.h"
+#include "multicrop/Logs.h"
+
+namespace multicrop
+{
+namespace
+{
+constexpr LogWording DETECT =
+    Tagged("\n  =>In MCDDetectEdgePartition <MCDDetect> \n  ", "\n  <=Out MCDDetectEdgePartition <MCDDetect> \n ");
+
+constexpr Box FAILED_RANGE = {-1000, -1000, -10000, -10000};
+
+void LogChange(const Document &document, double theta, const Box &range)
+{
+    QM_LOG(FIT, " \n  theta_final[serial_num]=%f\n  -angle=%f\n  ", document.theta, theta);
+    QM_LOG(FIT, " \n  str_x[serial_num]=%d\n  OriStrX=%d\n  ", document.range.left, range.left);
+    QM_LOG(FIT, " \n  str_y[serial_num]=%d\n  OriStrY=%d\n  ", document.range.top, range.top);
+    QM_LOG(FIT, " \n  end_x[serial_num]=%d\n  OriEndX=%d\n  ", document.range.right, range.right);
+    QM_LOG(FIT, " \n  end_y[serial_num]=%d\n  OriEndY=%d\n  ", document.range.bottom, range.bottom);
+}
+
+void SetResult(Document &document, double theta, const Box &range)
+{
+    LogChange(document, theta, range);
+    const std::array<Point, 4> corners = Turn(theta).Corners(range);
+    document.theta = theta;
+    document.range = range;
+    document.box = BoxRound(corners);
+    std::ranges::transform(corners, document.corners.begin(), [](Point p) {
+        return ExactPoint{double(p.x), double(p.y)};
+    });
+}
+
+// Whether both ranges have a side within twice the margin of the scan, and not the same. A left or top side moves
+// outward only right up to the border.
+bool DiffersAtBorder(const Fit &fit, const BestAngle &best)
+{
+    const PerSide<double> margins = MarginsAtBorder(fit, best.dAngle);
+    return std::ranges::any_of(SIDES, [&](Side side) {
+        const int nByLines = fit.document.range[side], nBySearch = best.range[side];
+        const double dRim = 2 * margins[side];
+        if (IsStart(side))
+            return nByLines < dRim && nBySearch != nByLines && nBySearch < (nBySearch > nByLines ? dRim : 2);
+        return nBySearch != nByLines && std::min(nByLines, nBySearch) > SideView(fit.gray, side).nDepth - dRim;
+    });
+}
+
+void RefineOnGrayImage(Fit &fit)
+{
+    Document &document = fit.document;
+    const Band backing = BandForEdges(fit);
+    QM_LOG(FIT, " \n  pNi->InImage.BackgroundColor=%d\n  ", MultiCropBacking(fit.request.background_in));
+    if (IsWhitePlate(fit.request))
+        return MeasureOnWhitePlate(fit);
+    if (IDCardRequest(fit.request) && fit.request.IsIDCard && fit.company == Company::ONE_ASKED)
+        if (const std::optional<Box> range = RangeOfCard(fit))
+            return SetResult(document, document.theta, *range);
+
+    const EdgeSamples samples = SampleEdges(fit, backing);
+    BestAngle best = SearchAngle(fit, samples);
+    CorrectRange(fit, samples, best);
+    if (IsBlackBacking(fit.request) || fit.company != Company::SEVERAL)
+        return SetResult(document, -best.dAngle, best.range);
+
+    // Among several documents on a gray backing the side lines stand, except where the margin has hidden an edge.
+    LogChange(document, -best.dAngle, best.range);
+    if (DiffersAtBorder(fit, best)) {
+        document.theta = -best.dAngle;
+        document.range = best.range;
+    }
+}
+} // namespace
+
+void MCDDetectEdgePartition(const Scene &scene, Company company, int serial_num, Document &document)
+{
+    const std::uint32_t unStart = Ticks();
+    LogScope scope(LEVEL_FIT, LOG_HERE, DETECT);
+    QM_LOG(FIT, " \n  (serial_num) : %d\n", serial_num);
+    Fit fit = {scene.request, scene.images, scene.images.gray_image, scene.label_image, company, serial_num,
+               document,      document.box};
+    if (!FitSidesToOutline(fit)) {
+        document.range = FAILED_RANGE;
+        return LogOutAndTime(scope, unStart);
+    }
+    MoveEdgePointsToGray(fit);
+    fit.skew = ChooseSkew(fit.fitted);
+    LaySideLines(fit);
+    FindBoxAndRange(fit);
+    RefineOnGrayImage(fit);
+    LogTime(LOG_HERE, unStart);
+}
+} // namespace multicrop

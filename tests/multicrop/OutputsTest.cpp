@@ -1,0 +1,220 @@
+// The pages that the options make.
+#include "image/scale/Rotate.h"
+#include "multicrop/output/Render.h"
+#include "support/Beds.h"
+#include "support/Scans.h"
+
+#include <gtest/gtest.h>
+
+using namespace multicrop;
+
+namespace
+{
+const DrawnPage &BedOfTwo()
+{
+    static const DrawnPage scan =
+        ScanOfBed({150, 80, 100, Format::RGB, 18, 3, {{35, 38, 45, 55, 6}, {110, 42, 50, 40, -12}}});
+    return scan;
+}
+
+const DrawnPage &BedOfOne()
+{
+    static const DrawnPage scan = ScanOfBed({90, 80, 100, Format::GRAY, 18, 3, {{45, 40, 60, 50, 6}}});
+    return scan;
+}
+
+DrawnPage Turned(const ConstPage &page, std::uint32_t unAngle)
+{
+    Result result;
+    Page turned;
+    RotateImageRightAngle(page, &result.pDes, unAngle, &turned);
+    return DrawnPage(turned);
+}
+
+TEST(MultiCropOptions, ATurnedPageIsTheUnturnedOneTurned)
+{
+    constexpr struct {
+        int nGroup;
+        std::uint32_t unAngle;
+    } TURNS[] = {{MCD_TURN_90, ANGLE_90}, {MCD_TURN_270, ANGLE_270}, {MCD_TURN_180, ANGLE_180}, {MCD_TURN_BY_PRINT, 0}};
+    constexpr int NO_OPTION = 21; // gives the scan as it is
+    const struct {
+        const DrawnPage &scan;
+        int nCut, nUnturned;
+    } CASES[] = {
+        {BedOfTwo(), MCD_CUT_STRAIGHT, MCD_STRAIGHTEN},       {BedOfTwo(), MCD_CUT_BOX, MCD_BOXES},
+        {BedOfTwo(), MCD_SCAN_STRAIGHT, MCD_STRAIGHTEN},      {BedOfTwo(), MCD_SCAN_AS_IT_IS, MCD_BOXES},
+        {BedOfOne(), MCD_SCAN_STRAIGHT, MCD_STRAIGHTEN_SCAN}, {BedOfOne(), MCD_SCAN_AS_IT_IS, NO_OPTION},
+    };
+    for (const auto &c : CASES) {
+        const MultiCropAnswer unturned = MultiCropDeskew(RequestFor(c.scan, c.nUnturned));
+        ASSERT_EQ(unturned.nDocuments, &c.scan == &BedOfTwo() ? 2 : 1);
+        for (const auto &turn : TURNS) { // the library is not started, so nobody reads the print
+            SCOPED_TRACE(turn.nGroup + c.nCut);
+            const MultiCropAnswer answer = MultiCropDeskew(RequestFor(c.scan, turn.nGroup + c.nCut));
+            ASSERT_EQ(answer.nDocuments, unturned.nDocuments);
+            for (int i = 0; i < answer.nDocuments; ++i) {
+                EXPECT_TRUE(
+                    SamePixels(answer.documents[i].page, Turned(unturned.documents[i].page, turn.unAngle).View()));
+                EXPECT_EQ(answer.documents[i].fAngle, unturned.documents[i].fAngle);
+            }
+        }
+    }
+}
+
+TEST(MultiCropOptions, SetThePrintUpright)
+{
+    const DrawnPage upright = ReadScan("letter-gray");
+    if (!upright)
+        GTEST_SKIP();
+    const StartedLibrary library;
+    DrawnPage lying = Turned(upright.View(), ANGLE_270);
+    lying.ni.InImage.XRes = lying.ni.InImage.YRes = upright.ni.InImage.XRes;
+    lying.ni.InImage.BackgroundColor = 0;
+    for (const auto &[nCut, nUnturned] :
+         {std::pair(MCD_CUT_STRAIGHT, MCD_STRAIGHTEN), {MCD_SCAN_STRAIGHT, MCD_STRAIGHTEN_SCAN}})
+        EXPECT_TRUE(
+            SamePixels(MultiCropDeskew(RequestFor(lying, MCD_TURN_BY_PRINT + nCut)).documents[0].page,
+                       Turned(MultiCropDeskew(RequestFor(lying, nUnturned)).documents[0].page, ANGLE_90).View()));
+}
+
+TEST(MultiCropOptions, StraightenTheWholeScanRoundASingleDocument)
+{
+    MultiCropRequest request = RequestFor(BedOfOne(), MCD_STRAIGHTEN_SCAN);
+    request.back_gray_out = 7;
+    DrawnPage page(MultiCropDeskew(request).documents[0].page, 100);
+    EXPECT_NEAR(page.Width(), 384, 3);
+    EXPECT_NEAR(page.Height(), 348, 3);
+    EXPECT_EQ(page.At(0, 0), Colour(7));
+    page.ni.InImage.BackgroundColor = 0;
+    EXPECT_NEAR(MultiCropDeskew(RequestFor(page)).documents[0].fAngle, 0, 0.7);
+
+    // So long that no other angle fits it as well as 0.
+    const DrawnPage straight = ScanOfBed({1650, 50, 100, Format::GRAY, 18, 3, {{825, 25, 1600, 30}}});
+    EXPECT_TRUE(
+        SamePixels(MultiCropDeskew(RequestFor(straight, MCD_STRAIGHTEN_SCAN)).documents[0].page, straight.View()));
+}
+
+TEST(MultiCropOptions, SwitchTheBackgroundAndLeaveTheDocuments)
+{
+    MultiCropRequest request = RequestFor(BedOfTwo(), MCD_SWITCH_BACKGROUND);
+    request.fill = {200, 0, 90};
+    const MultiCropAnswer answer = MultiCropDeskew(request);
+    ASSERT_EQ(answer.nDocuments, 1);
+    const DrawnPage page(answer.documents[0].page);
+    int nBackingLeft = 0, nPaperLost = 0;
+    for (int y = 0; y < page.Height(); ++y)
+        for (int x = 0; x < page.Width(); ++x) {
+            const bool bFilled = page.At(x, y) == Colour(200, 0, 90);
+            ASSERT_TRUE(bFilled || page.At(x, y) == BedOfTwo().At(x, y));
+            nBackingLeft += !bFilled && BedOfTwo().At(x, y).Level() < 30;
+            nPaperLost += bFilled && BedOfTwo().At(x, y).Level() > 200;
+        }
+    constexpr int OUTLINES = 1500; // pixels
+    EXPECT_LT(nBackingLeft, OUTLINES);
+    EXPECT_LT(nPaperLost, OUTLINES);
+}
+
+TEST(MultiCropOptions, PutPagesCentredAtTheTopOfAFixedSize)
+{
+    MultiCropRequest request = RequestFor(BedOfTwo());
+    const MultiCropAnswer plain = MultiCropDeskew(request);
+    request.IsAutoCrop |= AUTOCROP_FIXED_SIZE;
+    request.fill = {200, 100, 50};
+    request.unFixedWidth = 187; // between the widths of the two, and so is the height
+    EXPECT_TRUE(SamePixels(MultiCropDeskew(request).documents[0].page, plain.documents[0].page)) << "no height";
+    request.unFixedHeight = 180;
+    const MultiCropAnswer fixed = MultiCropDeskew(request);
+    for (int i = 0; i < 2; ++i) {
+        const DrawnPage document(plain.documents[i].page);
+        DrawnPage expected(187, 180, Format::RGB, {200, 100, 50});
+        for (int y = 0; y < document.Height(); ++y)
+            for (int x = 0; x < document.Width(); ++x)
+                expected.Set(x + (187 - document.Width()) / 2, y, document.At(x, y));
+        EXPECT_TRUE(SamePixels(fixed.documents[i].page, expected.View())) << i;
+    }
+
+    // With another background the first document is what is put there.
+    request.option = MCD_SWITCH_BACKGROUND;
+    request.unFixedWidth = request.unFixedHeight = 400;
+    const DrawnPage first(MultiCropDeskew(request).documents[0].page);
+    EXPECT_GT(first.At(200, 20).Level(), 200);
+    EXPECT_EQ(first.At(80, 120), Colour(200, 100, 50));
+}
+
+TEST(MultiCropOptions, GiveColourInTheFormatAskedForAndGrayAsGray)
+{
+    const MultiCropAnswer expected = MultiCropDeskew(RequestFor(BedOfTwo(), MCD_TURN_180));
+    for (const Format source : {Format::RGB, Format::RGBX, Format::XRGB})
+        for (const Format asked : {Format::GRAY, Format::RGBX, Format::XRGB}) {
+            const DrawnPage scan = BedOfTwo().As(source).Padded(7);
+            MultiCropRequest request = RequestFor(scan, MCD_TURN_180);
+            request.outFormat = asked;
+            const MultiCropAnswer answer = MultiCropDeskew(request);
+            const Page &page = answer.documents[1].page;
+            ASSERT_EQ(page.format, asked == Format::GRAY ? Format::RGB : asked);
+            EXPECT_TRUE(SamePixels(DrawnPage(page).As(Format::RGB).View(), expected.documents[1].page));
+            EXPECT_TRUE(asked == Format::GRAY || page.Row(9)[40 + LayoutOf(asked).nPad] == 0);
+        }
+    MultiCropRequest request = RequestFor(BedOfOne());
+    request.outFormat = Format::RGBX;
+    EXPECT_EQ(MultiCropDeskew(request).documents[0].page.format, Format::GRAY);
+}
+
+TEST(MultiCropOptions, TrimTheBackingOffACardOnly)
+{
+    for (const double dWidth : {86.0, 95.0}) {
+        const DrawnPage scan = ScanOfBed({120, 80, 150, Format::RGB, 18, 3, {{60, 40, dWidth, 54}}});
+        MultiCropRequest request = RequestFor(scan);
+        const MultiCropAnswer tight = MultiCropDeskew(request);
+        request.AdjCrop_Left = request.AdjCrop_Top = request.AdjCrop_Right = request.AdjCrop_Bottom = 8;
+        const MultiCropAnswer wide = MultiCropDeskew(request);
+        EXPECT_NEAR(wide.documents[0].page.nWidth - tight.documents[0].page.nWidth, dWidth == 86 ? 0 : 16, 1);
+        EXPECT_NEAR(wide.documents[0].page.nHeight - tight.documents[0].page.nHeight, dWidth == 86 ? 0 : 16, 1);
+        EXPECT_EQ(DrawnPage(wide.documents[0].page).At(3, 300).Level() > 200, dWidth == 86);
+    }
+}
+
+// Calls inside(x, y, sx, sy, fx, fy) for the points of the range that have all four pixels in the scan.
+template <class Inside> void ForPointsInScan(const DrawnPage &scan, double theta, const Box &range, Inside inside)
+{
+    const int C = int(std::cos(theta) * 2048), S = int(std::sin(theta) * 2048);
+    for (int y = range.top; y < range.bottom; ++y)
+        for (int x = range.left; x < range.right; ++x) {
+            const int u = C * x - S * y, v = S * x + C * y;
+            if (u >= 0 && v >= 0 && u >> 11 <= scan.Width() - 2 && v >> 11 <= scan.Height() - 2)
+                inside(x - range.left, y - range.top, u >> 11, v >> 11, u & 2047, v & 2047);
+        }
+}
+
+TEST(MultiCropRender, IsThePlainFormulaAlsoBeyondTheScan)
+{
+    constexpr Box RANGE = {-30, -25, 101, 70};
+    for (const Format format : {Format::GRAY, Format::RGB})
+        for (const double theta : {0.0, 0.0003, 0.02, -0.3, 0.8}) {
+            const DrawnPage scan = DrawnPage(77, 50, format, 128).AddNoise(128);
+            const int nBytes = scan.View().PixelBytes();
+            const Colour fill = format == Format::GRAY ? Colour(9) : Colour(9, 80, 200);
+            DrawnPage expected(Width(RANGE), Height(RANGE), format, fill), page(Width(RANGE), Height(RANGE), format);
+            ForPointsInScan(scan, theta, RANGE, [&](int x, int y, int sx, int sy, int fx, int fy) {
+                for (int c = 0; c < nBytes; ++c) {
+                    const std::uint8_t *p = scan.View().Row(sy) + sx * nBytes + c, *q = p + 77 * nBytes;
+                    expected.View().Row(y)[x * nBytes + c] =
+                        std::uint8_t((p[0] * (2048 - fx) * (2048 - fy) + p[nBytes] * fx * (2048 - fy) +
+                                      q[0] * (2048 - fx) * fy + q[nBytes] * fx * fy) >>
+                                     22);
+                }
+            });
+            MCDDeskew(scan.View(), theta, {RANGE.left, RANGE.top}, {9, 80, 200}, page.View());
+            EXPECT_EQ(page.pixels, expected.pixels) << theta;
+
+            page = expected = DrawnPage(77, 50, format);
+            ForPointsInScan(scan, theta, {-5, 8, 59, 39}, [&](int, int, int sx, int sy, int, int) {
+                for (int i = 0; i < 4; ++i)
+                    expected.Set(sx + i % 2, sy + i / 2, scan.At(sx + i % 2, sy + i / 2));
+            });
+            MCDChangeBackground(scan.View(), theta, {-5, 8, 60, 40}, page.View());
+            EXPECT_EQ(page.pixels, expected.pixels) << theta;
+        }
+}
+} // namespace
