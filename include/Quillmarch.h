@@ -634,6 +634,25 @@ QM_API int32_t DetectChinaIDCard(const uint8_t *pSrc, uint8_t **pUnused, NIDATA 
 
 /* ---- Form lines ---- */
 
+/* OutImage.LineTypeBeRemoved */
+#define FORMLINES_ALL 1
+#define FORMLINES_HORIZONTAL 2
+#define FORMLINES_VERTICAL 3
+
+/* Whitens the ruled lines of a form and keeps the strokes that cross or touch them, so that character recognition sees
+ * the writing alone. The page may be skewed by some degrees. Lines are up to 2 mm thick; whatever is smaller than 14 mm
+ * both ways stays, and so do dotted and dashed lines. The bars of a barcode count as lines from 14 mm on, and go: a
+ * LinePixelLengthIn300dpi above their length keeps them.
+ *   InImage.ScanMode must be BWIMAGE (else ERR_BADVALUE, SS_BITSUNSUPPORTED). Also reads Pixel and Line; BytesPerLine,
+ * from (Pixel + 7) / 8 to 65535; XRes, for both axes (200 to 600 are usual; up to 38 next to nothing is removed);
+ * OutImage.LineTypeBeRemoved; and OutImage.LinePixelLengthIn300dpi, the shortest line to remove in 1/300 inch, or -1
+ * for 8 mm. A BytesPerLine, type or length out of range, and a null pDes, give ERR_ENGINE with SS_ILLEGALDATA.
+ *   The result has the size and the BytesPerLine of the source, and all bits behind the last pixel of a line are set.
+ * *pDes may be null for a new block, to be given to FreeMemory, which has room for twelve such pages; pSrc; a block of
+ * the library, which grows where it must; or Line times BytesPerLine bytes of the caller's. After an error it is as it
+ * was. Writes OutImage.ImageWidth, ImageHeight and BW.BytesPerLine. Any number of threads may call it at once. */
+QM_API int32_t FormLinesRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
 /* ---- Page repair ---- */
 
 /* ---- Patch codes and barcodes ---- */

@@ -134,6 +134,8 @@ const Request REQUESTS[] = {
     {"AutoResolution", Usual<AutoResolution>, RGB, MADE, AskFor<GRAYIMAGE>},
     {"DocumentType", Usual<DocumentType>, RGB, UNUSED},
     {"DetectChinaIDCard", Usual<DetectChinaIDCard>, RGB, UNUSED},
+    {"FormLinesRemoval", Usual<FormLinesRemoval>, BW, MADE,
+     [](NIOUTIMAGE &out) { out.LineTypeBeRemoved = FORMLINES_ALL; }},
 };
 
 // A card with print and a red field, lying askew.

@@ -15,6 +15,8 @@ constexpr int WT_BUFFERTOOSMALL = -13; // the caller's buffer
 constexpr int WT_SWITCHEDOFF = -20;    // a debug output that its caller has not asked for
 constexpr int WT_BADSEED = -24;        // the seed pixel carries the mark already, or lacks the flags looked for
 
+constexpr LogForm WT_LINE = {LOG_PLAIN, nullptr, LogHead::PLACE_ABOVE};
+
 // A line of the toolkit and of the modules on it: the place in a line of its own, then the text, which ends its line
 // itself.
 #define WT_LOG(szFormat, ...)                                                                                          \

@@ -44,9 +44,9 @@ template <class Belongs> class Fill
 {
   public:
     Fill(int nPool, const WTImage &image, Belongs belongs, std::uint8_t byMark, WTObjectBox *pBox, WTArray *pStackA,
-         WTArray *pStackB)
+         WTArray *pStackB, List<WTRun> *pRuns = nullptr)
         : m_nPool(nPool), m_image(image), m_belongs(belongs), m_byMark(byMark), m_pBox(pBox), m_pNow(pStackA),
-          m_pNext(pStackB)
+          m_pNext(pStackB), m_pRuns(pRuns)
     {
     }
 
@@ -106,7 +106,7 @@ template <class Belongs> class Fill
             x = EndOfRun(pRow, x);
             Mark(pRow + xStart, x - xStart);
             Count(search.y, xStart, x - 1);
-            if (!MakeRoom())
+            if (!MakeRoom() || (m_pRuns && !m_pRuns->Add({search.y, xStart, x - 1})))
                 return false;
             Push(*pNext);
             const std::int32_t xFrom = std::max(xStart - 1, 0), xTo = std::min(x, m_image.iWidth - 1);
@@ -201,6 +201,7 @@ template <class Belongs> class Fill
     const std::uint8_t m_byMark;
     WTObjectBox *const m_pBox;
     WTArray *m_pNow, *m_pNext;
+    List<WTRun> *const m_pRuns;
 };
 
 bool IsInside(const WTImage &image, std::int32_t x, std::int32_t y)
@@ -210,12 +211,12 @@ bool IsInside(const WTImage &image, std::int32_t x, std::int32_t y)
 } // namespace
 
 int WTExtractObject(int nPool, const WTImage *pImage, std::int32_t x, std::int32_t y, std::uint8_t byMark,
-                    WTObjectBox *pBox, WTArray *pStackA, WTArray *pStackB)
+                    WTObjectBox *pBox, WTArray *pStackA, WTArray *pStackB, List<WTRun> *pRuns)
 {
     if (!IsInside(*pImage, x, y) || pImage->Row(y)[x] == byMark)
         return WT_BADSEED;
     const EqualPixels belongs{pImage->Row(y)[x] * EACH};
-    return Fill(nPool, *pImage, belongs, byMark, pBox, pStackA, pStackB).Run(x, y);
+    return Fill(nPool, *pImage, belongs, byMark, pBox, pStackA, pStackB, pRuns).Run(x, y);
 }
 
 int WTMarkConnectedPixels(int nPool, const WTImage *pImage, std::int32_t x, std::int32_t y, std::uint8_t byFindMask,
