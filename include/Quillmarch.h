@@ -655,6 +655,68 @@ QM_API int32_t FormLinesRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi
 
 /* ---- Page repair ---- */
 
+/* The functions of this block work on Pixel x Line pixels from pSrc on; InImage.x and y do not count. *pDes is null for
+ * a new block, the source, or a buffer of the caller. Where a page comes back, OutImage.ImageWidth and ImageHeight are
+ * written; they are those of the source. Any number of threads may call at once.
+ *
+ * All but ColorRegistration need pStatus and take a GRAYIMAGE of 8 or a COLORIMAGE of 24 bits, else SS_BADSCANMODE or
+ * SS_BITSUNSUPPORTED. They read XRes for both directions, and their result has no padding, whatever BytesPerLine is.
+ * When the work itself fails the status is SS_MODULEFAILED, also for ERR_LOWMEMORY. */
+
+#define PHR_MAX_HOLES 384 /* of each kind */
+
+#pragma pack(push, 1)
+typedef struct PHRBox {
+    int32_t left, top, right, bottom; /* pixels of the page, all four included; they may lie outside it */
+} PHRBox;
+
+typedef struct PHRBoxPair {
+    PHRBox first, second;
+} PHRBoxPair;
+
+typedef struct PHRHoleList {
+    PHRBox *pSquareBox;     /* rectangles */
+    PHRBox *pCircleBox;     /* discs as wide as their boxes */
+    PHRBox *pEllipseBox;    /* slots with round ends */
+    PHRBoxPair *pDoubleBox; /* holes that were punched twice: two discs as wide as the first box */
+    int32_t nSquareNum, nCircleNum, nEllipseNum, nDoubleNum; /* 0 to PHR_MAX_HOLES */
+} PHRHoleList;
+#pragma pack(pop)
+
+/* Finds the holes that lie within 19 mm of the edges of the image, so crop the page first: round ones of 5 to 10 mm,
+ * slots and double punches 5 to 7.5 mm wide, and in rows of five or more also rectangles and round ones from 4 mm. XRes
+ * must be 50 or more, else ERR_BADVALUE. InImage.BackgroundColor is the level that shows through a hole; 255 stands for
+ * the settings PHRBackgroundColorR, G and B of the Model, which are 255 where missing. On a white backing a hole is
+ * found by its shadow. pUnused must not be null.
+ * The list is overwritten. It gets four new blocks with room for PHR_MAX_HOLES entries each, also when nothing is
+ * found; give them to PunchHoleRepair or each to FreeMemory. The boxes include a margin of 0.5 mm, or of 1.2 mm on a
+ * backing above 70. A null list is SS_BADRECORD, and more holes than a list takes are ERR_LOWMEMORY. */
+QM_API int32_t PunchHoleDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,
+                                  int32_t *pStatus, PHRHoleList *pHoleList);
+
+/* Fills the holes of a list, which the caller may have changed, from the paper around them. A box with right < left or
+ * bottom < top is passed by. A success gives the four blocks to FreeMemory and sets their pointers to null; after a
+ * failure they are still the caller's. ERR_ENGINE for a list with a null pointer or a count out of range. */
+QM_API int32_t PunchHoleRepair(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus,
+                               PHRHoleList *pHoleList);
+
+/* Finds the holes and fills them. OutImage.HoleSensitiveLevel runs from 1, which takes the most for a hole, to 21,
+ * which takes the least; 0 is the usual 17, and PunchHoleDetection works at 11. From 9 down, marks of any shape and of
+ * 1.6 to 12 mm go as well, and with them any print near the edges that looks like the backing. */
+QM_API int32_t PunchHoleRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Lifts the shadow along the binding of an open book, which may run down or across the scan, to the level of the paper
+ * beside it; a thin line stays in the fold itself. Colours keep their hue, and nothing is moved: curved lines stay
+ * curved. Large smooth areas of a picture are evened out like paper. A page on which no binding is found comes back as
+ * it is, with the result 0. */
+QM_API int32_t BookScanCorrection(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
+/* Colours that are out of register give dark print coloured fringes. This makes most of the narrow ones gray.
+ * Takes colour of 24 or 32 bits, else SS_COLORONLY, or SS_BITSUNSUPPORTED where BitsPerPixel does not fit ScanMode.
+ * Source and result are Line x BytesPerLine bytes: the padding is copied, that of the last line too, and so is the
+ * fourth byte of a pixel. SS_ILLEGALDATA for a null pNi and for a BytesPerLine that does not hold the pixels. */
+QM_API int32_t ColorRegistration(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
+
 /* ---- Patch codes and barcodes ---- */
 
 /* ---- Marked forms ---- */

@@ -68,6 +68,22 @@ std::int32_t CutFormPaper(const Arguments &a)
     std::int32_t lGot = 0;
     const std::int32_t lResult = ContFormPaper(a.pSrc, a.pDes, a.pNi, &lGot, a.pStatus, 1, 3, 6, 0, 0);
     return lResult < 0 || lGot ? lResult : ERR_FAILURE;
+std::int32_t FindHoles(const Arguments &a)
+{
+    PHRHoleList list = {};
+    const std::int32_t lResult = PunchHoleDetection(a.pSrc, a.pDes, a.pNi, nullptr, a.pStatus, &list);
+    for (void *pBlock :
+         std::initializer_list<void *>{list.pSquareBox, list.pCircleBox, list.pEllipseBox, list.pDoubleBox})
+        FreeMemory(pBlock);
+    return lResult;
+}
+
+std::int32_t FillListedHole(const Arguments &a)
+{
+    PHRBox box = {20, 40, 60, 80};
+    PHRBoxPair pair = {};
+    PHRHoleList list = {&box, &box, &box, &pair, 0, 1, 0, 0}; // FreeMemory leaves alone what is no block of ours
+    return PunchHoleRepair(a.pSrc, a.pDes, a.pNi, nullptr, a.pStatus, &list);
 }
 
 template <int MODE, int FILTER, int DROP> void AskForDropout(NIOUTIMAGE &out)
@@ -123,6 +139,11 @@ const Request REQUESTS[] = {
     {"MultiStream", MakeAndFetchStream, RGB, MADE, AskFor<GRAYIMAGE | BWIMAGE>, true},
     {"BackgroundProcess", Usual<BackgroundProcess>, RGB, MADE,
      [](NIOUTIMAGE &out) { out.BackgroundSmooth = BGPFILLALL | BGPDOCTYPETEXT; }},
+    {"PunchHoleDetection", FindHoles, GRAY, UNUSED},
+    {"PunchHoleRepair", FillListedHole, GRAY, MADE},
+    {"PunchHoleRemoval", Usual<PunchHoleRemoval>, RGB, MADE},
+    {"BookScanCorrection", Usual<BookScanCorrection>, RGB, MADE},
+    {"ColorRegistration", Usual<ColorRegistration>, RGB, MADE},
     {"AdvColorDrop", Usual<AdvColorDrop>, RGB, SUPPLIED, AskForDropout<BWIMAGE, COLORFILTER_RED, 0>},
     {"AdvColorDrop2", Usual<AdvColorDrop2>, RGB, MADE, AskForDropout<GRAYIMAGE, COLORFILTER_RED, ADVDROP_QUALITY>},
     {"AdvColorDrop3", DropListedColors, RGB, SUPPLIED, AskForDropout<BWIMAGE, COLORFILTER_CUSTOM, 0>},

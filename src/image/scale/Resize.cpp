@@ -1,5 +1,6 @@
 #include "image/scale/Resize.h"
 
+#include "base/Threads.h"
 #include "image/PixelFormats.h"
 
 #include <algorithm>
@@ -23,12 +24,13 @@ std::int32_t OffsetOf(const ConstPage &page, std::int64_t x)
 template <int DST_BYTES, class Convert>
 void PickPixels(const ConstPage &src, const Page &dst, const std::int32_t *panColumns, Convert convert)
 {
-    for (int y = 0, nWidth = dst.nWidth; y < dst.nHeight; ++y) {
+    ForRows(dst.nHeight, [&](int y) {
         const std::uint8_t *pRow = src.Row(int(std::int64_t(y) * src.nHeight / dst.nHeight));
         std::uint8_t *pTo = dst.Row(y);
-        for (int x = 0; x < nWidth; ++x)
-            convert(pTo + std::ptrdiff_t(x) * DST_BYTES, pRow + panColumns[x]);
-    }
+        const std::int32_t *panFrom = panColumns; // a local, which no byte written can change
+        for (int x = 0, nWidth = dst.nWidth; x < nWidth; ++x)
+            convert(pTo + std::ptrdiff_t(x) * DST_BYTES, pRow + panFrom[x]);
+    });
 }
 
 // Two neighbours, as byte offsets in a row or as rows, and the weight of the second, in 1/128.
@@ -45,11 +47,11 @@ Between PlaceBetween(std::int64_t llIndex, std::int64_t llSrcLength, int nDstLen
 // blend(i) interpolates byte i of the pixel, and toGray(blend) makes the gray pixel.
 template <class ToGray> void BlendPixels(const ConstPage &src, const Page &gray, const Between *pColumns, ToGray toGray)
 {
-    for (int y = 0, nWidth = gray.nWidth; y < gray.nHeight; ++y) {
+    ForRows(gray.nHeight, [&](int y) {
         const Between rows = PlaceBetween(y, src.nHeight, gray.nHeight);
         const std::uint8_t *pUpper = src.Row(rows.nFirst), *pLower = src.Row(rows.nSecond);
         std::uint8_t *pDst = gray.Row(y);
-        for (int x = 0; x < nWidth; ++x) {
+        for (int x = 0, nWidth = gray.nWidth; x < nWidth; ++x) {
             const Between &column = pColumns[x];
             const int nLeft = 128 - column.nWeight, nRight = column.nWeight;
             pDst[x] = toGray([&](int i) {
@@ -58,7 +60,7 @@ template <class ToGray> void BlendPixels(const ConstPage &src, const Page &gray,
                 return (nUpper * (128 - rows.nWeight) + nLower * rows.nWeight) >> 14;
             });
         }
-    }
+    });
 }
 } // namespace
 
