@@ -630,6 +630,67 @@ QM_API int32_t DetectChinaIDCard(const uint8_t *pSrc, uint8_t **pUnused, NIDATA 
 
 /* ---- JPEG ---- */
 
+/* OutImage.Gray.Compression and OutImage.Color.Compression */
+#define JPEGCOMPRESSION 2
+
+/* OutImage.Gray.JPEGQuality and OutImage.Color.JPEGQuality: a step from 0 to 15, for the qualities 20 to 98 (11, which
+ * is 77, is usual), and one of these for the pixels, across and down, that share a colour */
+#define JPEGSAMPLING_2X1 0x00
+#define JPEGSAMPLING_1X1 0x10
+#define JPEGSAMPLING_1X2 0x20
+#define JPEGSAMPLING_2X2 0x30
+
+/* OutImage.OutMode: the library's own encoder writes no restart markers, and so works on one thread */
+#define JPEGCOMPACT 0x2000
+
+#pragma pack(push, 1)
+
+/* Two texts of a stream's EXIF segment. Each ends in a zero unless it fills its field. */
+typedef struct EXIFImageInfo {
+    char Software[256];
+    char Artist[256];
+} EXIFImageInfo;
+
+#pragma pack(pop)
+
+/* libjpeg-turbo, which is linked in, does the coding. The library's own baseline codec, whose pixels and bytes differ a
+ * little, takes the pictures that it refuses, and all of them with QMDisableLibJpeg=1 in the settings. Any number of
+ * threads may code at once, each with a record of its own. */
+
+/* Decodes a gray or colour stream of *pulJpegSize bytes. Gray stays gray; colour comes as COLORIMAGE unless
+ * OutImage.OutMode names a layout of four bytes, whose fourth is 0. *pDes may be null for a new block, or memory that
+ * holds the lines, packed; that may be pSrc.
+ * InImage describes the whole picture afterwards: ScanMode (its JPEGACCESS stays), BitsPerPixel, Channels, Pixel, Line,
+ * BytesPerLine, and XRes and YRes where the stream tells them; its size is also in OutImage.ImageWidth and ImageHeight.
+ * With a null pDes only the headers are read, and colour is described as COLORIMAGE whatever OutMode says.
+ * Strips: OutImage.JpegStripLines is a multiple of 16, or 0 for the whole picture, and JpegStripStart the first line.
+ * While lines are left the picture stays open under the id in OutImage.InternalUse: pass the same stream and record
+ * again. The last strip or a failed one closes it, and so does a call with null for both pSrc and pDes. 64 pictures can
+ * be open; one more is ERR_FAILURE.
+ * A stream that is cut or damaged but still gives a picture returns 0 with SS_ILLEGALDATA. ERR_NOTSUPPORT: a kind of
+ * JPEG that is not read, such as CMYK or 12 bits. ERR_ENGINE: no usable stream, one far too short for the size that it
+ * claims, or an id that is not open. ERR_BADVALUE with SS_ILLEGALDATA: wrong strip lines. */
+QM_API int32_t JpegDecoder(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint32_t *pulJpegSize,
+                           int32_t *pStatus);
+
+/* The same, and fills *pEXIFImageInfo, unless that is null, with the stream's texts or with empty ones. An EXIF segment
+ * that points outside the stream gives ERR_ENGINE with SS_ILLEGALDATA; the lines are in *pDes all the same. */
+QM_API int32_t JpegDecoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, EXIFImageInfo *pEXIFImageInfo,
+                               const uint32_t *pulJpegSize, int32_t *pStatus);
+
+/* Encodes the region InImage.x, y, Pixel, Line of a page of 8, 24 or 32 bits, up to 65535 pixels a side, as a baseline
+ * JFIF stream with the resolution InImage.XRes and YRes. OutImage.Gray for 8 bits, else OutImage.Color, must have
+ * JPEGCOMPRESSION and gives the JPEGQuality. *pDes may be null for a new block, which has 4 MB to spare behind the
+ * stream, or memory that holds the stream; that may be pSrc. Written: *pulJFIFSize, OutImage.ImageWidth and
+ * ImageHeight, and into OutImage.OutMode the bits of the scan mode and JPEGACCESS.
+ * ERR_BADVALUE: a black-and-white scan mode or another compression (SS_BADSCANMODE), no pixels or an unknown sampling
+ * (SS_ILLEGALDATA). ERR_NOTSUPPORT: other depths and larger pages. Null for both pSrc and pDes is as in JpegDecoder. */
+QM_API int32_t JpegEncoder(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulJFIFSize, int32_t *pStatus);
+
+/* The same, with an EXIF segment that holds the two texts, unless pEXIFImageInfo is null. It adds up to 562 bytes. */
+QM_API int32_t JpegEncoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const EXIFImageInfo *pEXIFImageInfo,
+                               uint32_t *pulJFIFSize, int32_t *pStatus);
+
 /* ---- Cropping JPEG pages ---- */
 
 /* ---- Form lines ---- */

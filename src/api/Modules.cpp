@@ -8,6 +8,7 @@
 #include "enhance/MultiStream.h"
 #include "image/wt/WTPool.h"
 #include "multicrop/MultiCrop.h"
+#include "jpeg/Jpeg.h"
 #include "platform/Paths.h"
 
 namespace
@@ -30,6 +31,7 @@ constexpr struct {
     {"crop", nullptr, ResetCrop, nullptr, true},
     {"form paper", nullptr, ResetFormPaper, nullptr, true},
     {"edge clean-up", nullptr, ResetEdgeCleanup, nullptr, true},
+    {"JPEG codec", StartJpeg, ResetJpeg, nullptr, true},
 };
 } // namespace
 

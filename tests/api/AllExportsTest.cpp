@@ -84,6 +84,23 @@ std::int32_t FillListedHole(const Arguments &a)
     PHRBoxPair pair = {};
     PHRHoleList list = {&box, &box, &box, &pair, 0, 1, 0, 0}; // FreeMemory leaves alone what is no block of ours
     return PunchHoleRepair(a.pSrc, a.pDes, a.pNi, nullptr, a.pStatus, &list);
+// A stream has no size in the record, and is no page: it is encoded, and the result is what it decodes to.
+template <bool EXIF> std::int32_t ThroughJpeg(const Arguments &a)
+{
+    EXIFImageInfo texts = {"a driver", "its user"};
+    Result stream;
+    std::uint32_t ulSize = 0;
+    const std::int32_t lResult = EXIF ? JpegEncoderEXIF(a.pSrc, &stream.pDes, a.pNi, &texts, &ulSize, a.pStatus)
+                                      : JpegEncoder(a.pSrc, &stream.pDes, a.pNi, &ulSize, a.pStatus);
+    if (lResult < 0)
+        return lResult;
+    return EXIF ? JpegDecoderEXIF(stream.pDes, a.pDes, a.pNi, &texts, &ulSize, a.pStatus)
+                : JpegDecoder(stream.pDes, a.pDes, a.pNi, &ulSize, a.pStatus);
+}
+
+void AskForJpeg(NIOUTIMAGE &out)
+{
+    out.Gray.Compression = out.Color.Compression = JPEGCOMPRESSION;
 }
 
 template <int MODE, int FILTER, int DROP> void AskForDropout(NIOUTIMAGE &out)
@@ -157,6 +174,8 @@ const Request REQUESTS[] = {
     {"DetectChinaIDCard", Usual<DetectChinaIDCard>, RGB, UNUSED},
     {"FormLinesRemoval", Usual<FormLinesRemoval>, BW, MADE,
      [](NIOUTIMAGE &out) { out.LineTypeBeRemoved = FORMLINES_ALL; }},
+    {"JpegEncoder and JpegDecoder", ThroughJpeg<false>, RGB, MADE, AskForJpeg},
+    {"JpegEncoderEXIF and JpegDecoderEXIF", ThroughJpeg<true>, GRAY, MADE, AskForJpeg},
 };
 
 // A card with print and a red field, lying askew.

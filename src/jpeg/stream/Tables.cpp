@@ -1,0 +1,145 @@
+#include "jpeg/stream/Tables.h"
+
+#include <algorithm>
+#include <numeric>
+
+namespace jpeg
+{
+namespace
+{
+struct HuffmanCodes {
+    std::uint8_t abyCounts[LONGEST_CODE];
+    std::uint8_t abySymbols[162];
+};
+
+// clang-format off
+// 16384 a(row) a(column), with a(0) = 1 and a(k) = sqrt(2) cos(k pi / 16).
+constexpr int DCT_SCALES[BLOCK_SIZE] = {
+    16384, 22725, 21407, 19266, 16384, 12873,  8867,  4520,
+    22725, 31521, 29692, 26722, 22725, 17855, 12299,  6270,
+    21407, 29692, 27969, 25172, 21407, 16819, 11585,  5906,
+    19266, 26722, 25172, 22654, 19266, 15137, 10426,  5315,
+    16384, 22725, 21407, 19266, 16384, 12873,  8867,  4520,
+    12873, 17855, 16819, 15137, 12873, 10114,  6967,  3552,
+     8867, 12299, 11585, 10426,  8867,  6967,  4799,  2446,
+     4520,  6270,  5906,  5315,  4520,  3552,  2446,  1247,
+};
+
+// Tables K.1 to K.6 of ITU-T T.81, each time for luminance and for chrominance.
+constexpr std::uint8_t BASE_QUANTISERS[2][BLOCK_SIZE] = {
+    { 16,  11,  10,  16,  24,  40,  51,  61,
+      12,  12,  14,  19,  26,  58,  60,  55,
+      14,  13,  16,  24,  40,  57,  69,  56,
+      14,  17,  22,  29,  51,  87,  80,  62,
+      18,  22,  37,  56,  68, 109, 103,  77,
+      24,  35,  55,  64,  81, 104, 113,  92,
+      49,  64,  78,  87, 103, 121, 120, 101,
+      72,  92,  95,  98, 112, 100, 103,  99},
+    { 17,  18,  24,  47,  99,  99,  99,  99,
+      18,  21,  26,  66,  99,  99,  99,  99,
+      24,  26,  56,  99,  99,  99,  99,  99,
+      47,  66,  99,  99,  99,  99,  99,  99,
+      99,  99,  99,  99,  99,  99,  99,  99,
+      99,  99,  99,  99,  99,  99,  99,  99,
+      99,  99,  99,  99,  99,  99,  99,  99,
+      99,  99,  99,  99,  99,  99,  99,  99},
+};
+
+constexpr HuffmanCodes DC_CODES[2] = {
+    {{0, 1, 5, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0, 0, 0},
+     {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x06, 0x07, 0x08, 0x09, 0x0A, 0x0B}},
+    {{0, 3, 1, 1, 1, 1, 1, 1, 1, 1, 1, 0, 0, 0, 0, 0},
+     {0x00, 0x01, 0x02, 0x03, 0x04, 0x05, 0x06, 0x07, 0x08, 0x09, 0x0A, 0x0B}},
+};
+
+constexpr HuffmanCodes AC_CODES[2] = {
+    {{0, 2, 1, 3, 3, 2, 4, 3, 5, 5, 4, 4, 0, 0, 1, 125},
+     {0x01, 0x02, 0x03, 0x00, 0x04, 0x11, 0x05, 0x12, 0x21, 0x31, 0x41, 0x06, 0x13, 0x51, 0x61, 0x07, 0x22, 0x71,
+      0x14, 0x32, 0x81, 0x91, 0xA1, 0x08, 0x23, 0x42, 0xB1, 0xC1, 0x15, 0x52, 0xD1, 0xF0, 0x24, 0x33, 0x62, 0x72,
+      0x82, 0x09, 0x0A, 0x16, 0x17, 0x18, 0x19, 0x1A, 0x25, 0x26, 0x27, 0x28, 0x29, 0x2A, 0x34, 0x35, 0x36, 0x37,
+      0x38, 0x39, 0x3A, 0x43, 0x44, 0x45, 0x46, 0x47, 0x48, 0x49, 0x4A, 0x53, 0x54, 0x55, 0x56, 0x57, 0x58, 0x59,
+      0x5A, 0x63, 0x64, 0x65, 0x66, 0x67, 0x68, 0x69, 0x6A, 0x73, 0x74, 0x75, 0x76, 0x77, 0x78, 0x79, 0x7A, 0x83,
+      0x84, 0x85, 0x86, 0x87, 0x88, 0x89, 0x8A, 0x92, 0x93, 0x94, 0x95, 0x96, 0x97, 0x98, 0x99, 0x9A, 0xA2, 0xA3,
+      0xA4, 0xA5, 0xA6, 0xA7, 0xA8, 0xA9, 0xAA, 0xB2, 0xB3, 0xB4, 0xB5, 0xB6, 0xB7, 0xB8, 0xB9, 0xBA, 0xC2, 0xC3,
+      0xC4, 0xC5, 0xC6, 0xC7, 0xC8, 0xC9, 0xCA, 0xD2, 0xD3, 0xD4, 0xD5, 0xD6, 0xD7, 0xD8, 0xD9, 0xDA, 0xE1, 0xE2,
+      0xE3, 0xE4, 0xE5, 0xE6, 0xE7, 0xE8, 0xE9, 0xEA, 0xF1, 0xF2, 0xF3, 0xF4, 0xF5, 0xF6, 0xF7, 0xF8, 0xF9, 0xFA}},
+    {{0, 2, 1, 2, 4, 4, 3, 4, 7, 5, 4, 4, 0, 1, 2, 119},
+     {0x00, 0x01, 0x02, 0x03, 0x11, 0x04, 0x05, 0x21, 0x31, 0x06, 0x12, 0x41, 0x51, 0x07, 0x61, 0x71, 0x13, 0x22,
+      0x32, 0x81, 0x08, 0x14, 0x42, 0x91, 0xA1, 0xB1, 0xC1, 0x09, 0x23, 0x33, 0x52, 0xF0, 0x15, 0x62, 0x72, 0xD1,
+      0x0A, 0x16, 0x24, 0x34, 0xE1, 0x25, 0xF1, 0x17, 0x18, 0x19, 0x1A, 0x26, 0x27, 0x28, 0x29, 0x2A, 0x35, 0x36,
+      0x37, 0x38, 0x39, 0x3A, 0x43, 0x44, 0x45, 0x46, 0x47, 0x48, 0x49, 0x4A, 0x53, 0x54, 0x55, 0x56, 0x57, 0x58,
+      0x59, 0x5A, 0x63, 0x64, 0x65, 0x66, 0x67, 0x68, 0x69, 0x6A, 0x73, 0x74, 0x75, 0x76, 0x77, 0x78, 0x79, 0x7A,
+      0x82, 0x83, 0x84, 0x85, 0x86, 0x87, 0x88, 0x89, 0x8A, 0x92, 0x93, 0x94, 0x95, 0x96, 0x97, 0x98, 0x99, 0x9A,
+      0xA2, 0xA3, 0xA4, 0xA5, 0xA6, 0xA7, 0xA8, 0xA9, 0xAA, 0xB2, 0xB3, 0xB4, 0xB5, 0xB6, 0xB7, 0xB8, 0xB9, 0xBA,
+      0xC2, 0xC3, 0xC4, 0xC5, 0xC6, 0xC7, 0xC8, 0xC9, 0xCA, 0xD2, 0xD3, 0xD4, 0xD5, 0xD6, 0xD7, 0xD8, 0xD9, 0xDA,
+      0xE2, 0xE3, 0xE4, 0xE5, 0xE6, 0xE7, 0xE8, 0xE9, 0xEA, 0xF2, 0xF3, 0xF4, 0xF5, 0xF6, 0xF7, 0xF8, 0xF9, 0xFA}},
+};
+// clang-format on
+
+void LoadCodes(JFIFHuffTb &table, const HuffmanCodes &codes)
+{
+    table = {};
+    table.lCount = std::accumulate(codes.abyCounts, codes.abyCounts + LONGEST_CODE, 0);
+    std::ranges::copy(codes.abyCounts, table.byBits);
+    std::ranges::copy(codes.abySymbols, table.byHuffVal);
+    jpgBuildHuffTb(table);
+}
+
+// How many times finer than the base tables. The curve is tuned, and callers compare bits: it stays in float.
+float FinenessOf(int nQuality)
+{
+    const float x = float(std::min(nQuality + 1, 128));
+    if (x <= 50)
+        return x * x * 0.000441f;
+    if (x <= 75)
+        return (x - 50) * 0.0576f + 1.0f;
+    if (x <= 90)
+        return (x - 75) * 2.0f + 1.44f;
+    return (x - 90) * 7.2f + 31.44f;
+}
+} // namespace
+
+void jpgBuildQuantTb(JFIFQuantTb &table, int nShift)
+{
+    for (int i = 0; i < BLOCK_SIZE; ++i)
+        table.lScaled[i] = std::int16_t((table.byValue[i] * DCT_SCALES[i] + (1 << (nShift - 1))) >> nShift);
+}
+
+bool jpgBuildHuffTb(JFIFHuffTb &table)
+{
+    int nCode = 0, nIndex = 0;
+    for (int nLength = 1; nLength <= LONGEST_CODE; ++nLength, nCode *= 2) {
+        table.anIndexOffset[nLength] = nIndex - nCode;
+        table.anCodeEnd[nLength] = nCode + table.byBits[nLength - 1];
+        if (table.anCodeEnd[nLength] > 1 << nLength)
+            return false;
+        for (; nCode < table.anCodeEnd[nLength]; ++nCode) {
+            const HuffSymbol symbol = {std::uint8_t(nLength), table.byHuffVal[nIndex++]};
+            table.wCode[symbol.byValue] = std::uint16_t(nCode);
+            table.byCodeLen[symbol.byValue] = symbol.byLength;
+            if (const int nSpare = FAST_CODE_BITS - nLength; nSpare >= 0)
+                std::fill_n(table.aFast + (nCode << nSpare), 1 << nSpare, symbol);
+        }
+    }
+    return true;
+}
+
+void jpgInitBaselineDCTHuffmanTb(JFIFHuffTb &dc, JFIFHuffTb &ac, int nSlot)
+{
+    LoadCodes(dc, DC_CODES[nSlot]);
+    LoadCodes(ac, AC_CODES[nSlot]);
+}
+
+void jpgInitBaselineDCTQuantTb(JFIFQuantTb &table, int nSlot, int nQuality)
+{
+    const float fFineness = FinenessOf(nQuality), fScale = 1.0f / fFineness;
+    const int nAdded = fFineness > 1.0f ? int(fFineness) - 1 : 0;
+    for (int i = 0; i < BLOCK_SIZE; ++i) {
+        int nValue = int(float(BASE_QUANTISERS[nSlot][i] + nAdded) * fScale);
+        if (ZIGZAG[i] <= 15) // these are not the lowest frequencies, but stored streams have been made this way
+            nValue = int(float(nValue) * (ZIGZAG[i] <= 6 ? 0.9f : 0.95f) + 0.5f);
+        table.byValue[i] = std::uint8_t(std::clamp(nValue, 1, 255));
+    }
+    table.bPresent = true;
+}
+} // namespace jpeg
