@@ -256,7 +256,11 @@ QM_API int32_t IdentifyProductSetting(const char *szID, const char *szDataFile, 
 QM_API int32_t GetQuillmarchVersion(int32_t nSize, char *szVersion);
 
 /* Gives back a buffer that the library handed out. Always 0. Any other address is left alone, or goes to the
- * caller's allocator while one is installed. */
+ * caller's allocator while one is installed.
+ *
+ * Large blocks of the library's own heap, results and work memory alike, are kept for the next page by the thread that
+ * frees them: 256 MB at most for each of up to eight threads, of the sizes used last. They go back to the system with
+ * the last TerminateLib, and when there is no memory for a new large block. */
 QM_API int32_t FreeMemory(void *pBlock);
 
 /* ---- Black and white ---- */

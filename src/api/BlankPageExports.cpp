@@ -3,10 +3,10 @@
 #include "api/ExportFrame.h"
 #include "base/DeviceGroup.h"
 
-#define LOG_BLANK(...) QM_LOG_AS(LOG_API, "BlankPageDetection", __VA_ARGS__)
-
 namespace
 {
+constexpr LogForm BLANK_LINE = {LOG_API, "BlankPageDetection"};
+
 // By its scan mode, whatever InImage.BitsPerPixel says; of Format::NONE for a mode that is no plain raster.
 ConstPage PageToJudge(const std::uint8_t *pSrc, NIDATA ni)
 {
@@ -28,7 +28,7 @@ ConstPage PageToJudge(const std::uint8_t *pSrc, NIDATA ni)
 void LogRequest(const NIDATA &ni, const ConstPage &page, bool bEarlierMethod)
 {
     const NIINIMAGE &in = ni.InImage;
-    LOG_BLANK("in%s: TH= %d \n", bEarlierMethod ? "" : "(new)", ni.OutImage.BlankThreshold);
+    QM_LOG(BLANK_LINE, "in%s: TH= %d \n", bEarlierMethod ? "" : "(new)", ni.OutImage.BlankThreshold);
     if (!bEarlierMethod)
         QM_LOG_AT(LOG_API,
                   " pNi->InImage.BytesPerLine=%d, pNi->InImage.Pixel=%d, pNi->InImage.Line=%d, "
@@ -40,16 +40,16 @@ Outcome Answer(BlankVerdict verdict)
 {
     switch (verdict) {
     case BlankVerdict::NOT_BLANK:
-        LOG_BLANK("out(Success-Not blank) \n");
+        QM_LOG(BLANK_LINE, "out(Success-Not blank) \n");
         return SUCCESS;
     case BlankVerdict::BLANK:
-        LOG_BLANK("out(Success-blank) \n");
+        QM_LOG(BLANK_LINE, "out(Success-blank) \n");
         return {0, SS_BLANKPAGE};
     case BlankVerdict::LOW_MEMORY:
-        LOG_BLANK("out(Fail-low memory) \n");
+        QM_LOG(BLANK_LINE, "out(Fail-low memory) \n");
         return {ERR_LOWMEMORY, 0};
     default:
-        LOG_BLANK("out(Fail-unknow) \n");
+        QM_LOG(BLANK_LINE, "out(Fail-unknow) \n");
         return {ERR_FAILURE, 0};
     }
 }
@@ -62,7 +62,7 @@ int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *,
                             .szSourceDump = "Blank_in.tif",
                             .noRecord = bEarlierMethod ? NO_RECORD : BAD_DATA,
                             .fault = {ERR_ENGINE, 0},
-                            .pfnAfterFault = [] { LOG_BLANK("out(Crash)\n"); }};
+                            .pfnAfterFault = [] { QM_LOG(BLANK_LINE, "out(Crash)\n"); }};
     return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) -> Outcome {
         if (!pSrc)
             return NO_BUFFER;

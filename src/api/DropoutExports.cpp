@@ -51,7 +51,7 @@ Outcome CheckRequest(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDATA
     if (!pSrc)
         return NO_BUFFER;
     if (in.ScanMode < COLORIMAGE)
-        return {ERR_BADVALUE, SS_COLORONLY};
+        return BAD_WITHOUT_COLOR;
     if (in.BitsPerPixel != 24 && (in.BitsPerPixel != 32 || depths == Depths::ONLY_24))
         return BAD_BITS;
     if (FormatOfMode(ni.OutImage.OutMode) == Format::BW && in.Pixel > 8 * UINT16_MAX) // more than BW.BytesPerLine holds

@@ -7,16 +7,14 @@
 #include <cstdio>
 #include <cstring>
 
-#define LOG_EXPORT(...) QM_LOG_FROM(LOG_API, m_call.place, __VA_ARGS__)
-
 std::int32_t ExportFrame::RunBody(BodyFunction pfnBody, const void *pBody)
 {
     const platform::TrappedCall call;
-    LOG_EXPORT("In\n");
+    QM_LOG_FROM(LOG_API, m_call.place, "In\n");
     const Outcome outcome = RunGuardedBody(pfnBody, pBody);
     if (m_call.pStatus)
         platform::RunTrapped([&] { *m_call.pStatus = outcome.lStatus; }); // the caller's pointer may be anything
-    LOG_EXPORT("Out: Msg=%d, Status=%d\n", outcome.lResult, outcome.lStatus);
+    QM_LOG_FROM(LOG_API, m_call.place, "Out: Msg=%d, Status=%d\n", outcome.lResult, outcome.lStatus);
     return outcome.lResult;
 }
 
@@ -52,12 +50,12 @@ Outcome ExportFrame::Enter()
 {
     const ExportRules &rules = m_call.rules;
     if (rules.bSourceFirst && !m_call.pSrc) {
-        LOG_EXPORT("Error!!Illegal input buffer: pSrc=%p\n", nullptr);
+        QM_LOG_FROM(LOG_API, m_call.place, "Error!!Illegal input buffer: pSrc=%p\n", nullptr);
         return NO_BUFFER;
     }
     if (!m_call.pNi || (rules.bNeedsStatus && !m_call.pStatus)) {
-        LOG_EXPORT("Error!!Bad value: pNi=%p, pStatus=%p\n", static_cast<void *>(m_call.pNi),
-                   static_cast<void *>(m_call.pStatus));
+        QM_LOG_FROM(LOG_API, m_call.place, "Error!!Bad value: pNi=%p, pStatus=%p\n", static_cast<void *>(m_call.pNi),
+                    static_cast<void *>(m_call.pStatus));
         return rules.noRecord;
     }
     const NIDATA given = *m_call.pNi; // may fault half-way
@@ -83,31 +81,37 @@ void ExportFrame::LogRecord() const
 {
     const NIINIMAGE &in = ni.InImage;
     const NIOUTIMAGE &out = ni.OutImage;
-    LOG_EXPORT("In: pNi->Model=%.*s\n", int(sizeof ni.Model), ni.Model); // its zero may be missing
-    LOG_EXPORT("In: pNi->InImage.ScanType=%d, pNi->InImage.ScanMode=0x%02X\n", in.ScanType, in.ScanMode);
-    LOG_EXPORT("In: pNi->InImage.CurPages=%d, pNi->InImage.BackgroundColor=%d, pNi->InImage.BackgroundType=0x%02X\n",
-               in.CurPages, in.BackgroundColor, in.BackgroundType);
-    LOG_EXPORT("In: pNi->InImage.x=%d, pNi->InImage.y=%d, pNi->InImage.Pixel=%d, pNi->InImage.Line=%d\n", in.x, in.y,
-               in.Pixel, in.Line);
-    LOG_EXPORT("In: pNi->InImage.BitsPerPixel=%d, pNi->InImage.BytesPerLine=%d, pNi->InImage.XRes=%d, "
-               "pNi->InImage.YRes=%d\n",
-               in.BitsPerPixel, in.BytesPerLine, in.XRes, in.YRes);
-    LOG_EXPORT("In: pNi->OutImage.OutMode=0x%04X\n", out.OutMode);
+    QM_LOG_FROM(LOG_API, m_call.place, "In: pNi->Model=%.*s\n", int(sizeof ni.Model),
+                ni.Model); // its zero may be missing
+    QM_LOG_FROM(LOG_API, m_call.place, "In: pNi->InImage.ScanType=%d, pNi->InImage.ScanMode=0x%02X\n", in.ScanType,
+                in.ScanMode);
+    QM_LOG_FROM(LOG_API, m_call.place,
+                "In: pNi->InImage.CurPages=%d, pNi->InImage.BackgroundColor=%d, pNi->InImage.BackgroundType=0x%02X\n",
+                in.CurPages, in.BackgroundColor, in.BackgroundType);
+    QM_LOG_FROM(LOG_API, m_call.place,
+                "In: pNi->InImage.x=%d, pNi->InImage.y=%d, pNi->InImage.Pixel=%d, pNi->InImage.Line=%d\n", in.x, in.y,
+                in.Pixel, in.Line);
+    QM_LOG_FROM(LOG_API, m_call.place,
+                "In: pNi->InImage.BitsPerPixel=%d, pNi->InImage.BytesPerLine=%d, pNi->InImage.XRes=%d, "
+                "pNi->InImage.YRes=%d\n",
+                in.BitsPerPixel, in.BytesPerLine, in.XRes, in.YRes);
+    QM_LOG_FROM(LOG_API, m_call.place, "In: pNi->OutImage.OutMode=0x%04X\n", out.OutMode);
     if (in.BitsPerPixel == 1)
-        LOG_EXPORT("In: pNi->OutImage.BW.BackgroundColor=%d\n", out.BW.BackgroundColor);
+        QM_LOG_FROM(LOG_API, m_call.place, "In: pNi->OutImage.BW.BackgroundColor=%d\n", out.BW.BackgroundColor);
     else if (in.BitsPerPixel == 8)
-        LOG_EXPORT("In: pNi->OutImage.Gray.BackgroundColor=%d\n", out.Gray.BackgroundColor);
+        QM_LOG_FROM(LOG_API, m_call.place, "In: pNi->OutImage.Gray.BackgroundColor=%d\n", out.Gray.BackgroundColor);
     else
-        LOG_EXPORT("In: pNi->OutImage.Color.BackgroundColorR=%d, pNi->OutImage.Color.BackgroundColorG=%d, "
-                   "pNi->OutImage.Color.BackgroundColorB=%d\n",
-                   out.Color.BackgroundColorR, out.Color.BackgroundColorG, out.Color.BackgroundColorB);
+        QM_LOG_FROM(LOG_API, m_call.place,
+                    "In: pNi->OutImage.Color.BackgroundColorR=%d, pNi->OutImage.Color.BackgroundColorG=%d, "
+                    "pNi->OutImage.Color.BackgroundColorB=%d\n",
+                    out.Color.BackgroundColorR, out.Color.BackgroundColorG, out.Color.BackgroundColorB);
 }
 
 void ExportFrame::LogResult(const void *pResult) const
 {
-    LOG_EXPORT("Out: OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n", ni.OutImage.ImageWidth,
-               ni.OutImage.ImageHeight);
-    LOG_EXPORT("Out: *pDes=%p\n", pResult);
+    QM_LOG_FROM(LOG_API, m_call.place, "Out: OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n", ni.OutImage.ImageWidth,
+                ni.OutImage.ImageHeight);
+    QM_LOG_FROM(LOG_API, m_call.place, "Out: *pDes=%p\n", pResult);
 }
 
 Outcome ExportFrame::Dump(const char *szName, const ConstPage &page) const
@@ -134,6 +138,6 @@ Outcome ExportFrame::DumpSource(const char *szName, const std::uint8_t *pSrc, co
 
 Outcome ExportFrame::Report(const platform::Fault &happened, const char *szWhere, Outcome fault) const
 {
-    ReportException(m_call.place.szFunction, szWhere);
+    ReportException(m_call.place.szFunction, szWhere, m_call.rules.szInCrashLog);
     return happened.unCode == platform::FAULT_OUT_OF_MEMORY ? NO_MEMORY : fault;
 }

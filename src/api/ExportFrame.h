@@ -35,6 +35,7 @@ struct ExportRules {
     Outcome fault = FAULTED;
     std::optional<platform::Lock> lock = {}; // a module's, held round the guarded body
     void (*pfnAfterFault)() = nullptr;       // puts the module in order again, still under its lock
+    const char *szInCrashLog = nullptr;      // where the crash log knows the export by another name
 };
 
 struct Export {

@@ -100,6 +100,6 @@ int32_t GrayQuality(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const int3
 
 int32_t AutoContrast(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *, int32_t *pStatus)
 {
-    return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, {.bSourceFirst = true}},
+    return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, {.bSourceFirst = true, .szInCrashLog = "GrayQuality"}},
                             [&](ExportFrame &frame) { return INT_GrayQuality(pSrc, pDes, frame.ni, true); });
 }

@@ -53,15 +53,13 @@ bool EndsInSeparator(const std::string &folder)
 
 void LogPrograms()
 {
-    WriteDebugLog(LOG_PLAIN, "", "", "***** App of calling Quillmarch.dll:    %s\n",
-                  platform::HostProgramPath().c_str());
-    WriteDebugLog(LOG_PLAIN, "", "", "***** Full file name of Quillmarch.dll:    %s\n",
-                  platform::LibraryPath().c_str());
+    QM_LOG(LOG_BARE_TEXT, "***** App of calling Quillmarch.dll:    %s\n", platform::HostProgramPath().c_str());
+    QM_LOG(LOG_BARE_TEXT, "***** Full file name of Quillmarch.dll:    %s\n", platform::LibraryPath().c_str());
 }
 
 void LogVersion()
 {
-    WriteDebugLog(LOG_PLAIN, "", "", "***** Quillmarch version: %s, OpenMP=%d\n", VersionText().data(), 1);
+    QM_LOG(LOG_BARE_TEXT, "***** Quillmarch version: %s, OpenMP=%d\n", VersionText().data(), 1);
 }
 
 void LogWrongOrder()
@@ -218,7 +216,7 @@ int32_t TerminateLib(void)
     }
     QM_LOG(LOG_API, "Out: TerminateLib, nQMInitializeCount = %d\n", nQMInitializeCount.load());
     if (nQMInitializeCount == 0)
-        WriteDebugLog(LOG_PLAIN, "", "", "\n\n\n");
+        QM_LOG(LOG_BARE_TEXT, "\n\n\n");
     return 0;
 }
 
@@ -235,7 +233,7 @@ try {
         OpenDebugFolder();
     bDebugSettingsGiven = true;
     if (bWasOff) {
-        WriteDebugLog(LOG_PLAIN, "", "", "***** Current Path : %s\n", platform::LibraryFolder().c_str());
+        QM_LOG(LOG_BARE_TEXT, "***** Current Path : %s\n", platform::LibraryFolder().c_str());
         LogPrograms();
         LogVersion();
     }
@@ -290,7 +288,7 @@ std::int32_t DllMain(const void *pModule, std::uint32_t unReason, void *)
     }
     QM_LOG(LOG_API, "Out: %d\n", 1);
     if (unReason == PROCESS_DETACH)
-        WriteDebugLog(LOG_PLAIN, "", "", "\n\n\n\n\n\n");
+        QM_LOG(LOG_BARE_TEXT, "\n\n\n\n\n\n");
     return 1;
 }
 

@@ -6,7 +6,10 @@
 
 namespace
 {
-constexpr ExportRules RULES = {.bNeedsStatus = true, .lock = platform::LOCK_MAGNIFICATION};
+constexpr ExportRules RulesOf(const char *szModule)
+{
+    return {.bNeedsStatus = true, .lock = platform::LOCK_MAGNIFICATION, .szInCrashLog = szModule};
+}
 
 Outcome BadDepth(const LogPlace &place, const NIDATA &ni)
 {
@@ -51,7 +54,7 @@ std::int32_t CorrectPage(ExportFrame &frame, std::uint8_t **pDes, MagnificationP
 int32_t ImageMagnification(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const MagnificationParameters *pParameters,
                            void *, int32_t *pStatus)
 {
-    const Export call{LOG_HERE, pSrc, pNi, pStatus, RULES};
+    const Export call{LOG_HERE, pSrc, pNi, pStatus, RulesOf("IMImageMagnification")};
     return ExportFrame::Run(call, [&](ExportFrame &frame) -> Outcome {
         if (!pSrc || !pDes) {
             QM_LOG_FROM(LOG_API, call.place, "Out: Error!!Illegal input buffer: pSrc=%p, pDes=%p\n",
@@ -68,7 +71,7 @@ int32_t ImageMagnification(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, con
 int32_t ImageMagnificationProofread(const uint8_t *pSrc, NIDATA *pNi, const ProofreadParameters *pParameters, void *,
                                     int32_t *pStatus)
 {
-    const Export call{LOG_HERE, pSrc, pNi, pStatus, RULES};
+    const Export call{LOG_HERE, pSrc, pNi, pStatus, RulesOf("IMImageMagnificationProofread")};
     return ExportFrame::Run(call, [&](ExportFrame &frame) -> Outcome {
         if (!pSrc) {
             QM_LOG_FROM(LOG_API, call.place, "Out: Error!!Illegal input buffer: pSrc=%p\n", nullptr);

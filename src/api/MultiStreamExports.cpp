@@ -7,7 +7,7 @@ int32_t MultiStream(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *, int32_
     const Export call{LOG_HERE, pSrc, pNi, pStatus, {.bSourceFirst = true, .lock = platform::LOCK_MULTI_STREAM}};
     const std::int32_t lResult = ExportFrame::Run(call, [&](ExportFrame &frame) -> Outcome {
         if (ScanModeOf(frame.ni) < GRAYIMAGE)
-            return {ERR_BADVALUE, SS_NOTFOUND};
+            return BAD_KIND_OF_PAGE;
         if (frame.ni.InImage.BitsPerPixel != 8 && frame.ni.InImage.BitsPerPixel != 24)
             return BAD_BITS;
         return MultiStreamProcess(frame.Source(), frame.ni);

@@ -31,6 +31,7 @@ std::int32_t StatusOfAngle(std::int32_t lCode)
     return SS_NOTHINGFOUND;
 }
 
+constexpr char IN_CRASH_LOG[] = "AutoOrientation"; // both exports
 constexpr char SOURCE_DUMP[] = "", RESULT_DUMP[] = "_Out";
 
 std::array<char, 32> NameOfDump(unsigned unPage, const char *szKind)
@@ -84,7 +85,9 @@ DetectedAngle AskEngine(decltype(DetectAngle) &detect, const ConstPage &page, co
         return whole ? AskEngine(detect, whole, ni) : DetectedAngle{ENGINE_WITHOUT_MEMORY};
     }
     DumpSource(page, ni);
-    return detect(page, OrientationRequestOf(ni, AngleType::RIGHT_ANGLES));
+    OrientationRequest request = OrientationRequestOf(ni, AngleType::RIGHT_ANGLES);
+    request.szInCrashLog = IN_CRASH_LOG;
+    return detect(page, request);
 }
 
 bool TurnPage(const ConstPage &page, std::uint32_t unAngle, std::uint8_t **pDes, NIDATA &ni)
@@ -170,7 +173,7 @@ int32_t AutoOrientation(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *
 int32_t AutoOrientationOnlyDetectAngle(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *, int32_t *pStatus)
 {
     QM_LOG_AT(LOG_PLAIN, "AutoOrientationOnlyDetectAngle() start.\n");
-    const std::int32_t lResult = ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus},
+    const std::int32_t lResult = ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, {.szInCrashLog = IN_CRASH_LOG}},
                                                   [&](ExportFrame &frame) { return TellAngle(pSrc, pDes, frame.ni); });
     QM_LOG_AT(LOG_PLAIN, "AutoOrientationOnlyDetectAngle() end.\n");
     return lResult;

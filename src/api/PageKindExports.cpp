@@ -72,7 +72,7 @@ Outcome DetectColor(ExportFrame &frame, std::uint8_t **pDes)
 {
     NIDATA &ni = frame.ni;
     if (ni.InImage.ScanMode < COLORIMAGE)
-        return {ERR_BADVALUE, SS_COLORONLY};
+        return BAD_WITHOUT_COLOR;
     QM_LOG_AS(LOG_API, "AutoColorDetection", "ACThreshold=%d\n", ni.OutImage.ACThreshold);
     if (ni.InImage.BitsPerPixel != 24)
         return BAD_BITS;
@@ -84,15 +84,15 @@ Outcome DetectColor(ExportFrame &frame, std::uint8_t **pDes)
     const bool bWantsPage = pDes && *pDes;
     if (verdict.lStatus == SS_COLORPAGE) {
         WriteResultSize(ni, src.nWidth, src.nHeight);
-        LOG_AUTOCOLOR("out - Color\n");
+        QM_LOG(AUTOCOLOR_LINE, "AutoColor out - Color\n");
         return bWantsPage ? frame.Guard("AutoColorDetection", [&] { return CopyColorPage(src, pDes); }) : verdict;
     }
     if (!bWantsPage) {
-        LOG_AUTOCOLOR("out - !Des\n");
+        QM_LOG(AUTOCOLOR_LINE, "AutoColor out - !Des\n");
         return verdict;
     }
     const Outcome converted = ConvertPlainPage(frame, src, pDes, ni);
-    LOG_AUTOCOLOR("out - BW, out: %d, status: %d\n", converted.lResult, converted.lStatus);
+    QM_LOG(AUTOCOLOR_LINE, "AutoColor out - BW, out: %d, status: %d\n", converted.lResult, converted.lStatus);
     return converted.Failed() ? Outcome{ERR_ENGINE, converted.lStatus} : converted;
 }
 } // namespace
@@ -144,10 +144,10 @@ int32_t AutoResolution(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *,
 
 // ---- Document type ----
 
-#define LOG_TYPE(...) QM_LOG_AS(LOG_API, "DocumentType", __VA_ARGS__)
-
 namespace
 {
+constexpr LogForm TYPE_LINE = {LOG_API, "DocumentType"};
+
 // That of the first model to ask holds for the life of the process.
 int PhotoThreshold(const char *szModel)
 {
@@ -166,7 +166,7 @@ Outcome Answer(const TypeVerdict &verdict)
     case QMDTType_Photo:
         return {0, SS_DOCTYPE_2};
     case QMDTType_Card:
-        LOG_TYPE("QMDTType_Card type image belongs to SS_DOCTYPE_MIXED.\n");
+        QM_LOG(TYPE_LINE, "QMDTType_Card type image belongs to SS_DOCTYPE_MIXED.\n");
         [[fallthrough]];
     case QMDTType_Mixed:
         return {0, SS_DOCTYPE_MIXED};
@@ -182,22 +182,24 @@ int32_t DocumentType(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *, int32
     return ExportFrame::Run(call, [&](ExportFrame &frame) -> Outcome {
         const NIDATA &ni = frame.ni;
         const NIBANDS edge = ni.OutImage.Edge;
-        LOG_TYPE("In: pNi->OutImage.Edge.Top=%d, pNi->OutImage.Edge.Left=%d, pNi->OutImage.Edge.Right=%d, "
-                 "pNi->OutImage.Edge.Bottom=%d\n",
-                 edge.Top, edge.Left, edge.Right, edge.Bottom);
+        QM_LOG(TYPE_LINE,
+               "In: pNi->OutImage.Edge.Top=%d, pNi->OutImage.Edge.Left=%d, pNi->OutImage.Edge.Right=%d, "
+               "pNi->OutImage.Edge.Bottom=%d\n",
+               edge.Top, edge.Left, edge.Right, edge.Bottom);
         if (!pSrc) {
-            LOG_TYPE("Error!!Illegal input buffer: pSrc=%p\n", nullptr);
+            QM_LOG(TYPE_LINE, "Error!!Illegal input buffer: pSrc=%p\n", nullptr);
             return NO_BUFFER;
         }
         if (ScanModeOf(ni) < GRAYIMAGE) {
-            LOG_TYPE("Error!!Bad value: pNi->InImage.ScanMode=%d\n", ni.InImage.ScanMode);
+            QM_LOG(TYPE_LINE, "Error!!Bad value: pNi->InImage.ScanMode=%d\n", ni.InImage.ScanMode);
             return BAD_SCAN_MODE;
         }
         const int nPhotoThreshold = PhotoThreshold(ni.Model);
         const ConstPage page = frame.Source();
         const int nWidth = page.nWidth - edge.Left - edge.Right, nHeight = page.nHeight - edge.Top - edge.Bottom;
         if (nWidth < 1 || nHeight < 1) {
-            LOG_TYPE("NIDATA.OutImage.Edge range has covered the whole image. No need to check document type.\n");
+            QM_LOG(TYPE_LINE,
+                   "NIDATA.OutImage.Edge range has covered the whole image. No need to check document type.\n");
             return SUCCESS;
         }
         const ConstPage inner = page.Region(edge.Left, edge.Top, nWidth, nHeight);

@@ -49,10 +49,10 @@ void FreeAfterFaults(FreeBlocksFunction pfnFree)
     pfnFreeOthers.store(pfnFree, std::memory_order_relaxed);
 }
 
-void ReportException(const char *szExport, const char *szWhere)
+void ReportException(const char *szExport, const char *szWhere, const char *szInCrashLog)
 try {
     QM_LOG_AS(LOG_API, szExport, "Exception thrown by: %s\n", szWhere);
-    const std::string line = std::string("Exception thrown by: ") + szExport + "\n";
+    const std::string line = std::string("Exception thrown by: ") + (szInCrashLog ? szInCrashLog : szExport) + "\n";
     AppendCrashLog(line.c_str(), std::uint32_t(line.size() + 1));
 } catch (const std::bad_alloc &) {
     // The call has failed as it is.

@@ -21,8 +21,9 @@ std::uint64_t CurrentCall();
 using FreeBlocksFunction = void (*)(std::uint64_t unFirstCall, std::uint64_t unLastCall);
 void FreeAfterFaults(FreeBlocksFunction pfnFree);
 
-// "Exception thrown by: " into the debug log, with szWhere, and into the crash log, with the export's name.
-void ReportException(const char *szExport, const char *szWhere);
+// "Exception thrown by: " into the debug log, with szWhere, and into the crash log, with the export's name or the
+// one given for it.
+void ReportException(const char *szExport, const char *szWhere, const char *szInCrashLog = nullptr);
 
 // A buffer that is shorter than its record says shows here, on the calling thread, before any lock or thread team
 // exists. One byte of every memory page is read, or also written back.

@@ -5,3 +5,8 @@
 
 // How many InitializeLib have not met their TerminateLib.
 inline std::atomic<std::int32_t> nQMInitializeCount{0};
+
+inline std::int32_t GetInitializeCount()
+{
+    return nQMInitializeCount;
+}

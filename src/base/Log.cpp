@@ -197,21 +197,37 @@ void WriteLogLine(const LogForm &form, const LogPlace &place, const char *szForm
     va_end(arguments);
 }
 
-void LogScope::WriteIn() const
+long LogScope::Milliseconds() const
 {
-    WriteLogLine({m_unLevel, nullptr, m_wording.head, m_wording.szLeadIn}, m_place, "%s", m_wording.szIn);
+    return m_unStart != 0 ? std::uint32_t(platform::TickCount() - m_unStart) : 0;
+}
+
+void LogScope::WriteTime() const
+{
+    if (m_wording.pTimeLine)
+        QM_LOG_FROM(*m_wording.pTimeLine, m_place, "Time= %ld ms \n", Milliseconds());
+}
+
+void LogScope::WriteIn()
+{
+    m_unStart = platform::TickCount();
+    if (*m_wording.szIn)
+        WriteLogLine({m_unLevel, nullptr, m_wording.head, m_wording.szLeadIn}, m_place, "%s", m_wording.szIn);
 }
 
 void LogScope::WriteOut() const
 {
+    if (m_exit == Exit::WRITTEN || (m_exit == Exit::PLAIN && m_wording.szOut && !*m_wording.szOut))
+        return;
     const LogForm form = {m_unLevel, nullptr, m_wording.head, m_wording.szLeadOut};
     if (m_exit == Exit::RESULT)
         WriteLogLine(form, m_place, "%s%s%s%lld\n", m_wording.szResult, m_szName ? m_szName : "", m_szName ? "=" : "",
                      m_llResult);
-    else if (m_exit == Exit::PLAIN && m_wording.szOut)
+    else if (m_wording.szOut)
         WriteLogLine(form, m_place, "%s", m_wording.szOut);
-    else if (m_exit == Exit::PLAIN)
+    else
         WriteLogLine(form, m_place, "%s%d\n", m_wording.szResult, m_wording.nUsualResult);
+    WriteTime();
 }
 
 void LogScope::OutAs(const char *szFormat, ...)
@@ -221,6 +237,7 @@ void LogScope::OutAs(const char *szFormat, ...)
     va_start(arguments, szFormat);
     WriteInForm({m_unLevel, nullptr, m_wording.head, m_wording.szLeadOut}, m_place, szFormat, arguments);
     va_end(arguments);
+    WriteTime();
 }
 
 void GetDebugTickCount(std::uint32_t *punTicks)

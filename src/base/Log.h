@@ -70,6 +70,8 @@ struct LogForm {
     const char *szLead = "";
 };
 
+constexpr LogForm LOG_BARE_TEXT = {LOG_PLAIN, nullptr, LogHead::NONE};
+
 void WriteLogLine(const LogForm &form, const LogPlace &place, const char *szFormat, ...)
     __attribute__((format(printf, 3, 4)));
 
@@ -86,7 +88,8 @@ void WriteLogLine(const LogForm &form, const LogPlace &place, const char *szForm
 #define QM_LOG_AS(unLevel, szFunction, ...) QM_LOG((LogForm{unLevel, szFunction}), __VA_ARGS__)
 #define QM_LOG_AT(unLevel, ...) QM_LOG((LogForm{unLevel, nullptr, LogHead::PLACE}), __VA_ARGS__)
 
-// The words of a LogScope. Each text ends its line itself, but for the one in front of a result.
+// The words of a LogScope. Each text ends its line itself, but for the one in front of a result. For an
+// empty text no line is written.
 struct LogWording {
     const char *szIn = "In\n";
     const char *szOut = "Out\n"; // null: a way out that names no result has nUsualResult
@@ -94,6 +97,7 @@ struct LogWording {
     int nUsualResult = 0;
     const char *szLeadIn = "", *szLeadOut = "";
     LogHead head = LogHead::FUNCTION;
+    const LogForm *pTimeLine = nullptr; // in this form, a line with the time taken follows the last
 };
 
 inline constexpr LogWording IN_AND_OUT = {};
@@ -132,16 +136,19 @@ class LogScope
     void OutAs(const char *szFormat, ...) __attribute__((format(printf, 2, 3)));
 
     const LogPlace &Place() const { return m_place; }
+    long Milliseconds() const; // since it began; 0 while logging is off
 
   private:
     enum class Exit { PLAIN, RESULT, WRITTEN };
 
-    void WriteIn() const;
+    void WriteIn();
     void WriteOut() const;
+    void WriteTime() const;
 
     std::uint32_t m_unLevel;
     LogPlace m_place;
     const LogWording &m_wording;
+    std::uint32_t m_unStart = 0;
     Exit m_exit = Exit::PLAIN;
     const char *m_szName = nullptr;
     long long m_llResult = 0;

@@ -4,6 +4,8 @@
 
 #include <numeric>
 
+namespace bilevel
+{
 namespace
 {
 constexpr int LANES = 64;        // counters side by side, each a byte
@@ -26,3 +28,4 @@ VECTOR_FORMS std::int64_t CountUpTo(const std::uint8_t *pLevels, std::int64_t ll
         llFound += *pLevels <= byLevel;
     return llFound;
 }
+} // namespace bilevel

@@ -19,6 +19,8 @@
 #include <algorithm>
 #include <functional>
 
+using namespace bilevel;
+
 namespace
 {
 struct ResolutionClass {
@@ -123,7 +125,7 @@ Outcome ThresholdByBlocks(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &
     FillDefaults(&ni);
     const std::int32_t nResult = ThresholdPage(pDst, pSrc, &ni);
     if (nResult == ERR_LOWMEMORY || nResult == ERR_NOTSUPPORT)
-        return {nResult, nResult == ERR_LOWMEMORY ? SS_LOWMEMORY : SS_BITSUNSUPPORTED};
+        return nResult == ERR_LOWMEMORY ? NO_MEMORY : UNSUPPORTED_BITS;
     WriteSize(&ni);
     if (nResult != 0)
         return {0, SS_CONVERSIONFAILED};
@@ -139,7 +141,9 @@ Outcome PrepareBuffers(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDA
 {
     ReadEveryPage(pSrc, BytesUpToRegionEnd(WithoutOffset(ni)));
     const std::uint64_t unRow = ni.OutImage.BW.BytesPerLine ? ni.OutImage.BW.BytesPerLine : ni.InImage.Pixel / 8;
-    const std::uint64_t unSize = ni.OutImage.OutMode & BWIMAGE ? unRow * ni.InImage.Line : 0;
+    // The second method packs a sharp or a blank page unasked.
+    const bool bMayPack = (ni.OutImage.OutMode & BWIMAGE) || ni.OutImage.BW.Mode == BWMODE_DYNAMIC2;
+    const std::uint64_t unSize = bMayPack ? unRow * ni.InImage.Line : 0;
     if (const std::optional<std::size_t> blockSize = SizeOfBlock(*pDes, false); blockSize && *blockSize < unSize) {
         if (std::uintptr_t(pSrc) - std::uintptr_t(*pDes) < *blockSize) // the source would move with it
             return BAD_DATA;

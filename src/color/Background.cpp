@@ -93,8 +93,7 @@ int PaintBackground(const Cleaning &cleaning, const ColorPlanes &planes, const B
     if (bSnap)
         return bgpColorSnap(targets, {cleaning.reduced, cleaning.ReducedResolution(), map, mapResolution}, paper, dst,
                             cleaning.resolution);
-    bgpRemoveAllRegion(targets.fill, paper, dst);
-    SaveDebugImage(DUMP_RESULTS, dst, cleaning.resolution, "QMBGP_E_RestoreImage.tif");
+    bgpRemoveAllRegion(targets.fill, paper, dst, cleaning.resolution);
     return MSG_SUCCESS;
 }
 
@@ -164,9 +163,9 @@ void LogSettings(const BGPSettings &settings, const LogPlace &entry)
                {"lRegionSize100In2", REGION_SIZE_100IN2},
                {"byForegroundSensitivity", settings.byForegroundSensitivity},
                {"byBackgroundSensitivity", settings.byBackgroundSensitivity},
-               {"byFillR", settings.fill.R},
-               {"byFillG", settings.fill.G},
-               {"byFillB", settings.fill.B}});
+               {"byFillR", settings.fill.byRed},
+               {"byFillG", settings.fill.byGreen},
+               {"byFillB", settings.fill.byBlue}});
 }
 } // namespace
 

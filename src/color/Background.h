@@ -2,6 +2,7 @@
 #pragma once
 
 #include "color/ColorDetection.h"
+#include "image/Rgb.h"
 
 enum class BackgroundMode {
     FLATTEN_COLORS,     // each colour of the background becomes flat
@@ -10,13 +11,9 @@ enum class BackgroundMode {
     FILL_ALL_BUT_PRINT, // so does whatever else is not print
 };
 
-struct PlainColor {
-    std::uint8_t R = 0, G = 0, B = 0; // a gray page takes R
-};
-
 struct BGPSettings {
     BackgroundMode mode = BackgroundMode::FLATTEN_COLORS;
-    PlainColor fill = {};
+    Rgb fill = {};                     // a gray page takes the red
     bool bPadWithBG = false;           // where all colours are filled: with the largest of them
     bool bDisableHatchRemoval = false; // the page is not smoothed before it is looked at
 

@@ -54,8 +54,10 @@ std::int32_t ThresholdDynamically(const ConstPage &src, std::uint8_t *pDst, NIDA
     NIDATA described = ni;
     if (src.format != FormatOfSource(ni)) // the gray stream stands in for the scan
         DescribeSource(described, src);
+    described.OutImage.OutMode |= BWIMAGE; // a gray scan gives its stream unasked
     const Outcome outcome = DoScanEye(pDst, src.pPixels, described);
     ni.InImage.BackgroundColor = described.InImage.BackgroundColor;
+    described.OutImage.OutMode = ni.OutImage.OutMode;
     ni.OutImage = described.OutImage;
     return outcome == Outcome{0, SS_CONVERSIONFAILED} ? ERR_FAILURE : outcome.lResult;
 }
@@ -129,7 +131,7 @@ Outcome HandOutStream(std::uint8_t **pDes, NIDATA &ni)
         return output.image && (unKinds == 0 || (unKinds & unsigned(output.kind)));
     });
     if (found == waiting.end())
-        return {ERR_BADVALUE, SS_NOTFOUND};
+        return BAD_KIND_OF_PAGE;
     if (!*pDes) {
         *pDes = found->image.get(); // may fault: only then is it given up
         found->image.release();

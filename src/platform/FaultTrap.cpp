@@ -1,5 +1,6 @@
 // Faults arrive as signals. The handler notes what happened and jumps back to the frame of the stretch; nothing else
-// is safe to do there. A fault outside any stretch is the host's, whose handler is put back for it.
+// is safe to do there. A fault outside any stretch is the host's. Its handler is called from ours, which stays
+// in for the calls on other threads; where that cannot be done, the host's is put back for it.
 #include "platform/FaultTrap.h"
 
 #include "platform/Locks.h"
@@ -32,6 +33,14 @@ thread_local bool tbInCall __attribute__((tls_model("initial-exec"))) = false;
 // Counts up before and after the traps are put in, so it is odd meanwhile. LeaveToHost tells by it whether they were.
 std::atomic<std::uint64_t> unRound{0};
 thread_local std::uint64_t tunRoundOfMiss __attribute__((tls_model("initial-exec"))) = 1;
+
+// The signal that the host's handler was last called for, and how far down the stack ours was then. It stays behind
+// when that handler leaves by a jump.
+struct HandedOn {
+    const siginfo_t *pInfo;
+    std::uintptr_t unStack;
+};
+thread_local HandedOn tHandedOn __attribute__((tls_model("initial-exec"))) = {};
 
 struct Trap {
     int nSignal;
@@ -113,30 +122,52 @@ bool IsSent(const siginfo_t &info)
     return info.si_code <= 0;
 }
 
+// With the mask and the flags that the host meant, but on the stack that ours runs on. False where there is no handler,
+// where the system is to reset it, and where it has handed this signal back to ours: a later signal may have its record
+// at the same address, but then ours is no further down the stack.
+bool CallHost(const Trap &trap, siginfo_t *pInfo, void *pContext)
+{
+    const struct sigaction host = trap.host;
+    const HandedOn now = {pInfo, std::uintptr_t(__builtin_frame_address(0))};
+    const bool bHandedBack = now.pInfo == tHandedOn.pInfo && now.unStack < tHandedOn.unStack;
+    if (host.sa_handler == SIG_DFL || host.sa_handler == SIG_IGN || (host.sa_flags & SA_RESETHAND) || bHandedBack)
+        return false;
+    sigset_t mask = host.sa_mask, maskBefore;
+    if (!(host.sa_flags & SA_NODEFER))
+        sigaddset(&mask, trap.nSignal);
+    const HandedOn outer = std::exchange(tHandedOn, now);
+    pthread_sigmask(SIG_BLOCK, &mask, &maskBefore);
+    if (host.sa_flags & SA_SIGINFO)
+        host.sa_sigaction(trap.nSignal, pInfo, pContext);
+    else
+        host.sa_handler(trap.nSignal);
+    tHandedOn = outer;
+    pthread_sigmask(SIG_SETMASK, &maskBefore, nullptr);
+    return true;
+}
+
 // With the host's handler back the fault comes again, and reaches it with the flags and the mask that the host meant.
 // Where ours is not in place, another thread has taken it out this very moment, as happens all the time in a host that
 // lives on its faults, such as a virtual machine. Or a handler of the host hands on to ours what it does not want. That
 // would go on for ever, so the second time is the end, unless ours has been put in between the two.
-void LeaveToHost(int nSignal, const siginfo_t &info)
+void LeaveToHost(const Trap &trap, const siginfo_t &info)
 {
-    for (const Trap &trap : aTraps) {
-        if (trap.nSignal != nSignal)
-            continue;
-        if (trap.host.sa_handler == SIG_IGN && IsSent(info))
-            return;
-        const std::uint64_t unBefore = unRound;
-        if (!TakeOut(trap) && std::exchange(tunRoundOfMiss, unBefore) == unRound && unBefore % 2 == 0)
-            std::signal(nSignal, SIG_DFL);
-    }
+    if (trap.host.sa_handler == SIG_IGN && IsSent(info))
+        return;
+    const std::uint64_t unBefore = unRound;
+    if (!TakeOut(trap) && std::exchange(tunRoundOfMiss, unBefore) == unRound && unBefore % 2 == 0)
+        std::signal(trap.nSignal, SIG_DFL);
     if (IsSent(info))
-        std::raise(nSignal);
+        std::raise(trap.nSignal);
 }
 
 void OnFault(int nSignal, siginfo_t *pInfo, void *pContext)
 {
     Frame *pFrame = tpFrame;
     if (!pFrame || IsSent(*pInfo)) {
-        LeaveToHost(nSignal, *pInfo);
+        for (const Trap &trap : aTraps)
+            if (trap.nSignal == nSignal && !CallHost(trap, pInfo, pContext))
+                LeaveToHost(trap, *pInfo);
         return;
     }
     Fault &fault = pFrame->fault;

@@ -1,57 +1,103 @@
+// Each thread keeps the large blocks that it has freed last. Where there is no room for another, those that have lain
+// longest go, so that what is kept follows the sizes of the sheets. A page whose blocks pass the bound gets some of
+// them fresh every time; huge memory pages, where the system has them, make that several times cheaper.
 #include "platform/Heap.h"
 
 #include "platform/ThreadStripe.h"
 
 #include <atomic>
+#include <cstdint>
 #include <cstring>
+#include <sys/mman.h>
 
 namespace platform
 {
 namespace
 {
 #ifdef __SANITIZE_ADDRESS__
-constexpr std::size_t MOST_KEPT = 0; // the sanitizer is to see each block end
+constexpr bool KEEPS_BLOCKS = false; // the sanitizer is to see each block end
 #else
-constexpr std::size_t MOST_KEPT = 128 << 20;
+constexpr bool KEEPS_BLOCKS = true;
 #endif
 
-// Only its own thread puts blocks in. They are taken out with an exchange, since DropKeptBlocks may come from another.
-struct alignas(64) KeptBlocks {
-    static constexpr int SLOTS = 16;
-    std::atomic<void *> apBlocks[SLOTS];
-    std::atomic<std::size_t> anSizes[SLOTS];
+constexpr std::size_t MEMORY_PAGE = 4096;
+constexpr std::size_t HUGE_PAGES_FROM = 4 << 20; // such a block holds a whole huge page, wherever it begins
 
-    // The first that is large enough and not much too large.
+// Only its own thread puts blocks in. They are taken out with an exchange, since DropKeptBlocks may come from another.
+class alignas(64) KeptBlocks
+{
+  public:
+    // The smallest that is large enough, if it is not much too large.
     void *Take(std::size_t nSize)
     {
-        for (int i = 0; i < SLOTS; ++i) {
-            const std::size_t nHas = anSizes[i].load(std::memory_order_relaxed);
-            if (nHas < nSize || nHas > nSize + nSize / 4)
-                continue;
-            anSizes[i].store(0, std::memory_order_relaxed);
-            if (void *pBlock = apBlocks[i].exchange(nullptr))
-                return pBlock;
-        }
-        return nullptr;
+        Slot *pBest = nullptr;
+        std::size_t nBest = nSize + nSize / 4 + 1;
+        for (Slot &slot : m_slots)
+            if (const std::size_t nHas = slot.Size(); nHas >= nSize && nHas < nBest) {
+                pBest = &slot;
+                nBest = nHas;
+            }
+        return pBest ? pBest->Empty() : nullptr;
     }
 
-    bool Keep(void *pBlock, std::size_t nSize)
+    // Of MOST_KEPT bytes at most.
+    void Keep(void *pBlock, std::size_t nSize)
     {
-        std::size_t nTotal = nSize;
-        int nFree = SLOTS;
-        for (int i = 0; i < SLOTS; ++i) {
-            const std::size_t nHas = anSizes[i].load(std::memory_order_relaxed);
-            nTotal += nHas;
-            nFree = nHas == 0 ? i : nFree;
-        }
-        if (nTotal > MOST_KEPT || nFree == SLOTS)
-            return false;
-        anSizes[nFree].store(nSize, std::memory_order_relaxed);
-        HeapFree(apBlocks[nFree].exchange(pBlock)); // one only if DropKeptBlocks has come between
-        return true;
+        Slot &slot = MakeRoom(nSize);
+        slot.unKeptAt = ++m_unKept;
+        slot.nSize.store(nSize, std::memory_order_relaxed);
+        HeapFree(slot.pBlock.exchange(pBlock)); // one only if DropKeptBlocks has come between
     }
+
+    void Drop()
+    {
+        for (Slot &slot : m_slots)
+            HeapFree(slot.Empty());
+    }
+
+  private:
+    struct Slot {
+        std::atomic<void *> pBlock;
+        std::atomic<std::size_t> nSize; // 0: empty
+        std::uint64_t unKeptAt;
+
+        std::size_t Size() const { return nSize.load(std::memory_order_relaxed); }
+        void *Empty()
+        {
+            nSize.store(0, std::memory_order_relaxed);
+            return pBlock.exchange(nullptr);
+        }
+    };
+
+    Slot &MakeRoom(std::size_t nSize)
+    {
+        for (;;) {
+            std::size_t nTotal = nSize;
+            Slot *pEmpty = nullptr, *pOldest = nullptr;
+            for (Slot &slot : m_slots) {
+                const std::size_t nHas = slot.Size();
+                nTotal += nHas;
+                if (nHas == 0)
+                    pEmpty = &slot;
+                else if (!pOldest || slot.unKeptAt < pOldest->unKeptAt)
+                    pOldest = &slot;
+            }
+            if (pEmpty && nTotal <= MOST_KEPT)
+                return *pEmpty;
+            HeapFree(pOldest->Empty());
+        }
+    }
+
+    Slot m_slots[64];
+    std::uint64_t m_unKept; // counts the blocks that were put in
 };
 KeptBlocks aKept[THREAD_STRIPES];
+
+void AskForHugePages(void *pBlock, std::size_t nSize)
+{
+    const std::size_t nIntoPage = std::uintptr_t(pBlock) % MEMORY_PAGE;
+    madvise(reinterpret_cast<void *>(std::uintptr_t(pBlock) - nIntoPage), nIntoPage + nSize, MADV_HUGEPAGE);
+}
 } // namespace
 
 void *LargeAllocate(std::size_t nSize, bool bZeroFilled)
@@ -59,22 +105,29 @@ void *LargeAllocate(std::size_t nSize, bool bZeroFilled)
     const int nStripe = ThreadStripe();
     if (void *pBlock = nStripe >= 0 ? aKept[nStripe].Take(nSize) : nullptr)
         return bZeroFilled ? std::memset(pBlock, 0, nSize) : pBlock;
-    return HeapAllocate(nSize, bZeroFilled);
+    void *pFresh = HeapAllocate(nSize, bZeroFilled);
+    if (!pFresh) { // what is kept must not be the reason
+        DropKeptBlocks();
+        pFresh = HeapAllocate(nSize, bZeroFilled);
+    }
+    if (pFresh && nSize >= HUGE_PAGES_FROM)
+        AskForHugePages(pFresh, nSize);
+    return pFresh;
 }
 
 void LargeFree(void *pBlock)
 {
     const int nStripe = ThreadStripe();
-    if (nStripe < 0 || !aKept[nStripe].Keep(pBlock, HeapBlockSize(pBlock)))
+    const std::size_t nSize = HeapBlockSize(pBlock);
+    if (KEEPS_BLOCKS && nStripe >= 0 && nSize <= MOST_KEPT)
+        aKept[nStripe].Keep(pBlock, nSize);
+    else
         HeapFree(pBlock);
 }
 
 void DropKeptBlocks()
 {
     for (KeptBlocks &kept : aKept)
-        for (int i = 0; i < KeptBlocks::SLOTS; ++i) {
-            HeapFree(kept.apBlocks[i].exchange(nullptr));
-            kept.anSizes[i] = 0;
-        }
+        kept.Drop();
 }
 } // namespace platform

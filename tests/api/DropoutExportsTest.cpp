@@ -192,6 +192,23 @@ TEST(AdvColorDrop, DropsAChannelOrAWindowOfHues)
             << c.request;
 }
 
+TEST(AdvColorDrop, TheWindowReachesEquallyFarBothWaysRoundTheHueCircle)
+{
+    const auto ofHue = [](int nHue) { // from magenta at -60 to yellow at 60
+        return nHue < 0 ? Colour(200, 20, 20 - 3 * nHue) : Colour(200, 20 + 3 * nHue, 20);
+    };
+    constexpr int TOLERANCE = 20;
+    for (const int nCentre : {30, 20, 5, 0, -5, -30}) {
+        const DrawnPage edges = Swatches({ofHue(nCentre - TOLERANCE - 1), ofHue(nCentre - TOLERANCE), ofHue(nCentre),
+                                          ofHue(nCentre + TOLERANCE), ofHue(nCentre + TOLERANCE + 1)});
+        Levels levels =
+            Dropped(AdvColorDrop, Aiming(Asking(edges, {Format::GRAY, 1, 4}), ofHue(nCentre), TOLERANCE)).FirstRow();
+        for (int &nLevel : levels)
+            nLevel = nLevel == 255;
+        EXPECT_EQ(levels, (Levels{0, 1, 1, 1, 0})) << nCentre;
+    }
+}
+
 TEST(AdvColorDrop, StretchesToTheBackgroundLevelAndFillsWithTheBackgroundColor)
 {
     DrawnPage page = Aiming(Asking(Swatches(), {Format::GRAY, 1, 4}), GREEN, 10);

@@ -102,6 +102,32 @@ TEST(ExportFrame, NamesExportAndStepOfAFault)
     EXPECT_TRUE(ReadFile(CrashLogPath()).ends_with("Exception thrown by: DetectDogEar\n"));
 }
 
+TEST(ExportFrame, SomeExportsGoByAnotherNameInTheCrashLog)
+{
+    const StartedLibrary library;
+    DrawnPage page(400, 400);
+    const auto expectCrashOf = [&](const std::string &name, auto call) {
+        std::remove(CrashLogPath());
+        std::uint8_t *pDes = page.data();
+        std::int32_t lStatus = 0;
+        EXPECT_EQ(call(&pDes, &lStatus), ERR_EXCEPTION) << name;
+        EXPECT_TRUE(ReadFile(CrashLogPath()).ends_with("Exception thrown by: " + name + "\n")) << name;
+    };
+    const MagnificationParameters correction = {};
+    const ProofreadParameters *pProofread = reinterpret_cast<const ProofreadParameters *>(NOWHERE);
+    expectCrashOf("GrayQuality",
+                  [&](auto pDes, auto pStatus) { return AutoContrast(NOWHERE, pDes, &page.ni, nullptr, pStatus); });
+    expectCrashOf("AutoOrientation", [&](auto pDes, auto pStatus) {
+        return AutoOrientationOnlyDetectAngle(NOWHERE, pDes, &page.ni, nullptr, pStatus);
+    });
+    expectCrashOf("IMImageMagnification", [&](auto pDes, auto pStatus) {
+        return ImageMagnification(NOWHERE, pDes, &page.ni, &correction, nullptr, pStatus);
+    });
+    expectCrashOf("IMImageMagnificationProofread", [&](auto, auto pStatus) {
+        return ImageMagnificationProofread(page.data(), &page.ni, pProofread, nullptr, pStatus);
+    });
+}
+
 TEST(ExportFrame, PutsAModuleInOrderAndOpensItsLockAfterAFault)
 {
     static int nResets;

@@ -37,7 +37,7 @@ TEST_F(Lifetime, CountsItsCalls)
     InitializeLib("");
     InitializeLibEx2(nullptr, nullptr, 1, 2, &unResult);
     EXPECT_EQ(unResult, 0u);
-    EXPECT_EQ(nQMInitializeCount, 2);
+    EXPECT_EQ(GetInitializeCount(), 2);
     TerminateLib();
     TerminateLib();
     TerminateLib();

@@ -131,4 +131,17 @@ TEST_F(MultiStreamTest, GrayGivesBlackAndWhiteAlone)
     page = page.As(Format::BW);
     EXPECT_EQ(Make(), (Outcome{ERR_BADVALUE, SS_NOTFOUND}));
 }
+
+TEST_F(MultiStreamTest, GrayGivesTheSamePageWhateverTheOutMode)
+{
+    page = page.As(Format::GRAY);
+    Result asked, unasked;
+    for (const auto &[nOutMode, pResult] : {std::pair(BWIMAGE, &asked), {GRAYIMAGE, &unasked}}) {
+        page.ni.OutImage.OutMode = std::uint16_t(nOutMode);
+        ASSERT_EQ(Make(), (Outcome{0, 1}));
+        EXPECT_EQ(int(page.ni.OutImage.OutMode), nOutMode);
+        ASSERT_EQ(Fetch(*pResult, 0), SUCCESS);
+    }
+    EXPECT_TRUE(SamePixels(unasked.View(fetched, Format::BW), asked.View(fetched, Format::BW)));
+}
 } // namespace

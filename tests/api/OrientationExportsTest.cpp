@@ -9,6 +9,8 @@
 #include <future>
 #include <gtest/gtest.h>
 
+using namespace orientation;
+
 namespace
 {
 constexpr std::int32_t STATUS_OF_QUARTERS[] = {SS_ORIENTATION0, SS_ORIENTATION90, SS_ORIENTATION180, SS_ORIENTATION270};
@@ -110,6 +112,9 @@ TEST_F(Orientation, ReadsLightPrintAndFaintPrint)
     const DrawnPage faint = LetteredPage(Format::GRAY, 215, 190).Fill(0, 0, 40, 320, 0); // the band is for the black
     EXPECT_EQ(Ask(faint).lStatus, SS_NOTHINGFOUND);
     EXPECT_EQ(Ask(faint, AOMODE_FAINT_PRINT).lStatus, SS_ORIENTATION0);
+    const DrawnPage faintAndLight = LetteredPage(Format::GRAY, 40, 65).Fill(0, 0, 40, 320, 255);
+    EXPECT_EQ(Ask(faintAndLight).lStatus, SS_NOTHINGFOUND);
+    EXPECT_EQ(Ask(faintAndLight, AOMODE_FAINT_PRINT).lStatus, SS_ORIENTATION0);
 }
 
 TEST_F(Orientation, ModesSayWhichPrintCounts)

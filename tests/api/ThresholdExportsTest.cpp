@@ -139,6 +139,19 @@ TEST(ThresholdExport, CompressesOnlyWhatItHasPacked)
     EXPECT_EQ(std::count(page.begin(), page.end(), 0x55), std::ptrdiff_t(page.size()));
 }
 
+TEST(ThresholdExport, MakesRoomForASharpPageThatTheSecondMethodPacksUnasked)
+{
+    const DrawnPage page = DrawnPage(400, 300, Format::GRAY, 255, 200).Print(20, 20, 360, 260, 0);
+    NIDATA ni = Describe(400, 300, 8, BWMODE_DYNAMIC2);
+    const Bytes asked = Compress(page, ni, BWCOMPRESSION_NONE);
+    ni.OutImage.OutMode = GRAYIMAGE;
+    Result result;
+    result.pDes = static_cast<std::uint8_t *>(AllocateMemory(nullptr, 16, 0));
+    ASSERT_EQ(Call(lThreshold, page.data(), &result.pDes, &ni), SUCCESS);
+    ASSERT_GE(SizeOfBlock(result.pDes, false), asked.size());
+    EXPECT_EQ(Bytes(result.pDes, result.pDes + asked.size()), asked);
+}
+
 TEST(ThresholdExport, WritesTheLinesThatSupportSearchesFor)
 {
     const DebugLog log(1);

@@ -190,6 +190,41 @@ TEST(Guard, LeavesTheHostItsOwnFaults)
     sigaction(SIGSEGV, &before, nullptr);
 }
 
+// The call was under way when the host faulted, so it does not put our handler in anew.
+TEST(Guard, StaysArmedWhenTheHostRecoversFromAFaultOfItsOwn)
+{
+    static thread_local sigjmp_buf jump;
+    static thread_local bool bHostsThread = false;
+    const auto host = [](int nFlags) {
+        static bool bMasked, bDeferred;
+        struct sigaction action = {};
+        action.sa_handler = [](int) {
+            if (!bHostsThread)
+                _exit(1);
+            sigset_t blocked;
+            pthread_sigmask(SIG_SETMASK, nullptr, &blocked);
+            bMasked = sigismember(&blocked, SIGUSR1);
+            bDeferred = sigismember(&blocked, SIGSEGV);
+            siglongjmp(jump, 1);
+        };
+        action.sa_flags = nFlags;
+        sigaddset(&action.sa_mask, SIGUSR1);
+        sigaction(SIGSEGV, &action, nullptr);
+        const platform::Fault fault = Guarded([] {
+            std::thread([] {
+                bHostsThread = true;
+                for (nHostFaults = 0; nHostFaults < 3; ++nHostFaults)
+                    if (sigsetjmp(jump, 1) == 0)
+                        WriteNowhere();
+            }).join();
+            WriteNowhere();
+        });
+        _exit(fault && bMasked && bDeferred == !(nFlags & SA_NODEFER) ? 0 : 2);
+    };
+    EXPECT_EXIT(host(0), testing::ExitedWithCode(0), "");
+    EXPECT_EXIT(host(SA_NODEFER), testing::ExitedWithCode(0), "");
+}
+
 // As a virtual machine does, whose threads then take our handler out from under one another.
 TEST(Guard, LeavesAliveAHostThatFaultsAllTheTime)
 {
@@ -215,6 +250,7 @@ TEST(Guard, DoesNotGoRoundForEverWithAHostThatHandsOnToOurHandler)
 {
     const auto handOn = [] {
         alarm(5);
+        std::signal(SIGSEGV, SIG_DFL); // ours would hand on to the sanitizer's, which stood there before
         static struct sigaction ours;
         struct sigaction host = {};
         host.sa_sigaction = [](int nSignal, siginfo_t *pInfo, void *p) { ours.sa_sigaction(nSignal, pInfo, p); };
@@ -223,6 +259,21 @@ TEST(Guard, DoesNotGoRoundForEverWithAHostThatHandsOnToOurHandler)
         WriteNowhere();
     };
     EXPECT_EXIT(handOn(), testing::KilledBySignal(SIGSEGV), "");
+}
+
+TEST(Guard, DoesNotGoRoundForEverWithAHostThatHandsBackDuringACall)
+{
+    const auto handBack = [] {
+        alarm(5);
+        static struct sigaction ours;
+        struct sigaction host = {};
+        host.sa_sigaction = [](int nSignal, siginfo_t *pInfo, void *p) { ours.sa_sigaction(nSignal, pInfo, p); };
+        host.sa_flags = SA_SIGINFO;
+        Guarded([&] { sigaction(SIGSEGV, &host, &ours); });
+        const CallOnAnotherThread other;
+        WriteNowhere();
+    };
+    EXPECT_EXIT(handBack(), testing::KilledBySignal(SIGSEGV), "");
 }
 
 TEST(Guard, CatchesFaultsRightAfterTheHostHasPutInAHandler)

@@ -16,6 +16,8 @@
 #include <random>
 #include <thread>
 
+using namespace bilevel;
+
 namespace
 {
 using Bytes = std::vector<std::uint8_t>;

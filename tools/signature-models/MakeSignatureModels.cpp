@@ -16,6 +16,8 @@
 #include <deque>
 #include <set>
 
+using namespace orientation;
+
 namespace
 {
 // 11 points at 200 and at 300 dpi; heavily inked; narrow and wide, as tills print.

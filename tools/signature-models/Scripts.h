@@ -7,6 +7,8 @@
 #include <string>
 #include <vector>
 
+using namespace orientation;
+
 struct Script {
     const char *szTable; // null for one that has no models, and only must not be mistaken
     int nModels;

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <stdexcept>
 
+using namespace orientation;
+
 namespace
 {
 constexpr int SIDE = PLANE_SIDE;

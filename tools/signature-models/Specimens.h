@@ -9,6 +9,8 @@
 #include <vector>
 #include FT_FREETYPE_H
 
+using namespace orientation;
+
 struct Specimen {
     std::vector<SCPoint> outline;
     int nHoles;

@@ -7,56 +7,14 @@
 
 namespace blank
 {
-namespace
-{
-constexpr struct {
-    std::uint32_t unLevel;
-    const char *szIndent, *szIn, *szOut;
-} DEPTHS[] = {
-    {LOG_METHOD, "   ", "=>", "<="},
-    {LOG_TEST, "      ", "->", "<-"},
-    {LOG_HELPER, "        ", "-->", "<--"},
-};
-} // namespace
-
 int SampleByte(const ConstPage &page)
 {
     return WithinItsLines(page).Extent() > 128 ? page.pPixels[128] : 0;
 }
 
-StepLog::StepLog(Depth depth, const LogPlace &place) : m_depth(depth), m_place(place)
+BlankVerdict LogVerdict(LogScope &scope, BlankVerdict verdict, const char *szHow)
 {
-    GetDebugTickCount(&m_unStart);
-}
-
-const char *StepLog::Indent() const
-{
-    return DEPTHS[m_depth].szIndent;
-}
-
-long StepLog::Milliseconds() const
-{
-    std::uint32_t unNow = m_unStart;
-    GetDebugTickCount(&unNow);
-    return unNow - m_unStart;
-}
-
-void StepLog::In() const
-{
-    WriteDebugLog(DEPTHS[m_depth].unLevel, "", Indent(), "%s[%s:%d] %s in\n", DEPTHS[m_depth].szIn, m_place.szFile,
-                  m_place.nLine, Name());
-}
-
-void StepLog::Out(const char *szHow) const
-{
-    WriteDebugLog(DEPTHS[m_depth].unLevel, "", Indent(), "%s[%s:%d] %s out%s\n", DEPTHS[m_depth].szOut, m_place.szFile,
-                  m_place.nLine, Name(), szHow);
-    WriteDebugLog(LOG_SUMMARY, "", Indent(), "[%s:%d] Time= %ld ms \n", m_place.szFile, m_place.nLine, Milliseconds());
-}
-
-BlankVerdict StepLog::Out(BlankVerdict verdict, const char *szHow) const
-{
-    Out(verdict == LOW_MEMORY ? "(OutofMemory)" : verdict == BAD_MODE ? "(Mode Err)" : szHow);
+    scope.OutAs("out%s\n", verdict == LOW_MEMORY ? "(OutofMemory)" : verdict == BAD_MODE ? "(Mode Err)" : szHow);
     return verdict;
 }
 

@@ -11,6 +11,8 @@
 #include <cstdlib>
 #include <cstring>
 
+using namespace pagekind;
+
 namespace
 {
 constexpr int REACH = 2;        // rows above and below a pixel that have a say in whether it counts
@@ -149,13 +151,14 @@ Outcome SearchColor(const ConstPage &rgb, int nThreshold, bool bBackgroundAware,
 Outcome AutoColor(const ConstPage &rgb, const NIDATA &ni)
 {
     const NIOUTIMAGE &out = ni.OutImage;
-    LOG_AUTOCOLOR("In - colorthreshold=%d, pNi->OutImage.OutMode=%X\n", out.ACThreshold, out.OutMode);
+    QM_LOG(AUTOCOLOR_LINE, "AutoColor In - colorthreshold=%d, pNi->OutImage.OutMode=%X\n", out.ACThreshold,
+           out.OutMode);
     SaveDebugImage(0, rgb, ResolutionOf(ni), "autocolor_in.tif");
     const PageBuffer marked = DebugLevel & DEBUG_IMAGES ? CopyOfPage(rgb) : PageBuffer();
     const Outcome verdict =
         SearchColor(rgb, EffectiveThreshold(out.ACThreshold), out.OutMode & AUTOCOLOR_BACKGROUND, marked);
     if (verdict.Failed())
-        LOG_AUTOCOLOR("out - Allocate Failed\n");
+        QM_LOG(AUTOCOLOR_LINE, "AutoColor out - Allocate Failed\n");
     else if (marked)
         SaveDebugImage(0, marked, ResolutionOf(ni), "autocolor_out.tif");
     return verdict;

@@ -14,12 +14,6 @@
 #include <span>
 #include <utility>
 
-#define LOG_CARD(...)                                                                                                  \
-    do {                                                                                                               \
-        if (IsLogging())                                                                                               \
-            WriteDebugLog(LOG_PLAIN, "", "", __VA_ARGS__);                                                             \
-    } while (false)
-
 namespace
 {
 constexpr std::uint8_t MARKED = 255;
@@ -76,8 +70,8 @@ constexpr CardSide REAR = {REAR_FIELDS, "Rear", "DetectChinaIDCard_ucp50dpiGrayI
 
 std::int32_t OutOfMemory(const char *szImage)
 {
-    LOG_CARD("\n<=Out %s <DetectChinaIDCard>(Low memory!-Allocate(%s) fail!)\n[%s:%d]  \n", "DetectChinaIDCardMain",
-             szImage, __FILE_NAME__, __LINE__);
+    QM_LOG(LOG_BARE_TEXT, "\n<=Out %s <DetectChinaIDCard>(Low memory!-Allocate(%s) fail!)\n[%s:%d]  \n",
+           "DetectChinaIDCardMain", szImage, __FILE_NAME__, __LINE__);
     return ERR_LOWMEMORY;
 }
 
@@ -184,7 +178,8 @@ bool Fits(const CardSide &side, const Page &marks, bool bTurned)
 void LogShares(const CardSide &side, const Page &marks, bool bTurned)
 {
     for (int i = 0; i < std::ssize(side.fields); ++i)
-        LOG_CARD("ID_%s_Avg[%d] = %f\n", side.szName, i + 1, MarkedShare(PlaceOf(side.fields[i], marks, bTurned)));
+        QM_LOG(LOG_BARE_TEXT, "ID_%s_Avg[%d] = %f\n", side.szName, i + 1,
+               MarkedShare(PlaceOf(side.fields[i], marks, bTurned)));
 }
 
 void DumpFields(const CardSide &side, const ConstPage &marks, bool bTurned, Resolution resolution)
@@ -222,14 +217,14 @@ bool IsCard(const Page &marks, Resolution resolution)
         LogShares(FRONT, marks, front.bTurned);
     if (!front.bFound)
         LogShares(REAR, marks, rear.bTurned);
-    LOG_CARD("IsChinaIDCardFrontSide = %d\n", front.bFound);
-    LOG_CARD("IsChinaIDCardRearSide = %d\n", rear.bFound);
+    QM_LOG(LOG_BARE_TEXT, "IsChinaIDCardFrontSide = %d\n", front.bFound);
+    QM_LOG(LOG_BARE_TEXT, "IsChinaIDCardRearSide = %d\n", rear.bFound);
     return front.bFound || rear.bFound;
 }
 
 std::int32_t Answer(bool bCard)
 {
-    LOG_CARD("It's %sChina ID Card!\n", bCard ? "" : "not ");
+    QM_LOG(LOG_BARE_TEXT, "It's %sChina ID Card!\n", bCard ? "" : "not ");
     return bCard;
 }
 } // namespace

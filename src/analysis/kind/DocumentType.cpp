@@ -6,6 +6,8 @@
 #include "base/Settings.h"
 #include "image/PageLog.h"
 
+using namespace pagekind;
+
 namespace
 {
 int KnownOrDefault(int nDpi, const LogPlace &entry)

@@ -10,6 +10,8 @@
 #include <optional>
 #include <span>
 
+namespace pagekind
+{
 namespace
 {
 constexpr int HUES = 361, PERCENTS = 101;
@@ -128,3 +130,4 @@ Hsv AutoColorHSVHistograms(const ConstPage &rgb)
     const std::optional<int> nValue = ValueOfFirstRun(rgb, nHue, nSaturation);
     return {nHue, nSaturation, nValue ? PeakNear(histograms.value, *nValue) : SmoothedPeak(histograms.value)};
 }
+} // namespace pagekind

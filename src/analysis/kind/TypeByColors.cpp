@@ -3,6 +3,8 @@
 
 #include <cstdlib>
 
+namespace pagekind
+{
 namespace
 {
 struct Inches {
@@ -117,3 +119,4 @@ TypeVerdict TypeByColors(const ConstPage &page, Resolution resolution, const Log
                 type != QMDTType_None);
     return {type, detected};
 }
+} // namespace pagekind

@@ -5,6 +5,8 @@
 #include <cmath>
 #include <numeric>
 
+namespace pagekind
+{
 namespace
 {
 void CountLuminance(GrayHistogram &histogram, const ConstPage &part)
@@ -71,11 +73,12 @@ TwoClasses dtGetHistogramStatistics(const GrayHistogram &histogram)
     return best;
 }
 
-// The peak next to the mean of the larger one of two classes, and not beyond the level that parts them. 0 where all
-// pixels are alike.
+// The peak next to the mean of the larger one of two classes, and not beyond the level that parts them.
 int MainLevel(const GrayHistogram &histogram)
 {
     const auto [nSplit, dLowerMean, dUpperMean] = dtGetHistogramStatistics(histogram);
+    if (dUpperMean == 0) // all pixels are alike
+        return int(std::ranges::max_element(histogram) - histogram.begin());
     const bool bMostlyLower = PixelsOf(histogram, 0, nSplit - 1) > PixelsOf(histogram, nSplit, 255);
     int nLevel = int(std::lround(bMostlyLower ? dLowerMean : dUpperMean));
     const auto rises = [&](int nStep) {
@@ -118,3 +121,4 @@ DocType TypeByMargin(const ConstPage &page, Resolution resolution, int nPhotoThr
     QM_LOG_FROM(LOG_ENGINE, entry, "lSampleWidth=%d, lSampleHeight=%d\n", nColumns, nRows);
     return dtCheckPhoto(HistogramOfMargin(page, nColumns, nRows), nPhotoThreshold) ? QMDTType_Photo : QMDTType_None;
 }
+} // namespace pagekind

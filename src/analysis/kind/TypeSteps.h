@@ -7,6 +7,8 @@
 
 #include <array>
 
+namespace pagekind
+{
 // ---- By the main colours ----
 
 // The resolution at which the page would be about as large as a letter, so that the colour detection, which measures
@@ -27,3 +29,4 @@ using GrayHistogram = std::array<std::int32_t, 256>;
 bool dtCheckPhoto(const GrayHistogram &margin, int nPhotoThreshold);
 
 DocType TypeByMargin(const ConstPage &page, Resolution resolution, int nPhotoThreshold, const LogPlace &entry);
+} // namespace pagekind

@@ -10,6 +10,8 @@
 #include "analysis/orientation/WorkAhead.h"
 #include "base/Log.h"
 
+namespace orientation
+{
 namespace
 {
 enum ModeFlag { EVERY_VOTE = 1, INSIDE_AREA = 2, OUTSIDE_AREA = 4, SWEEPS = 8 };
@@ -153,3 +155,4 @@ std::optional<int> AOPProcess(const ConstPage &page, const OrientationRequest &r
     QM_LOG_AT(LOG_API, "AOP End.\n\n");
     return nDegrees;
 }
+} // namespace orientation

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+namespace orientation
+{
 namespace
 {
 constexpr int NEIGHBOURS = 3; // degrees to either side
@@ -48,3 +50,4 @@ ChosenAngle AOPArgMaxVote(const AOAngleVotes &votes)
         return {rival.nDegrees, std::max(rival.nVotes, QUICK_VOTE_LIMIT + 1)};
     return best;
 }
+} // namespace orientation

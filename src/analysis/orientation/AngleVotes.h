@@ -3,6 +3,8 @@
 
 #include <array>
 
+namespace orientation
+{
 using AOAngleVotes = std::array<int, 360>; // by whole degrees, clockwise
 
 // An angle with more votes than the limit ends the search.
@@ -19,3 +21,4 @@ struct ChosenAngle {
 // The angle with the most votes, unless a rival has more together with its neighbours: the blocks of a page do not all
 // see its lines at the same degree.
 ChosenAngle AOPArgMaxVote(const AOAngleVotes &votes);
+} // namespace orientation

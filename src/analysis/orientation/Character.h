@@ -7,6 +7,8 @@
 #include <numbers>
 #include <span>
 
+namespace orientation
+{
 constexpr int MAX_CONTOUR_POINTS = 999;
 constexpr double RADIANS_PER_DEGREE = std::numbers::pi / 180;
 constexpr double DEGREES_PER_RADIAN = 180 / std::numbers::pi;
@@ -31,3 +33,4 @@ struct AOCharacter {
 
     std::span<const SCPoint> Points() const { return {pOutline->points, std::size_t(pOutline->count)}; }
 };
+} // namespace orientation

@@ -4,6 +4,8 @@
 #include "image/scale/Rotate.h"
 #include "platform/Paths.h"
 
+namespace orientation
+{
 namespace
 {
 constexpr int LANGUAGE = 256;
@@ -65,3 +67,4 @@ DetectedAngle NsOrientationEngine::AONsOriOrientation(const ConstPage &page, con
         return {REFUSED};
     return {SUCCESS, unsigned(nAnswer) < std::size(CODES_OF_ANSWERS) ? CODES_OF_ANSWERS[nAnswer] : 0};
 }
+} // namespace orientation

@@ -4,6 +4,8 @@
 #include "analysis/orientation/Orientation.h"
 #include "platform/OutsideEngine.h"
 
+namespace orientation
+{
 class NsOrientationEngine
 {
   public:
@@ -12,6 +14,7 @@ class NsOrientationEngine
 
     // It knows right angles only. Where it refuses, the result is SS_ORIENTATIONFAILED.
     DetectedAngle AONsOriOrientation(const ConstPage &page, const OrientationRequest &request) const;
+    static RotatedPage AONsOriNoRotate() { return {SUCCESS}; } // it turns no pages
 
   private:
     platform::OutsideEngine m_library;
@@ -21,3 +24,4 @@ class NsOrientationEngine
                                std::uint16_t unBytesPerLine, std::uint16_t unDpi, int *pnAnswer,
                                int *pnAngleType) = nullptr;
 };
+} // namespace orientation

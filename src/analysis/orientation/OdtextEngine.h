@@ -4,6 +4,8 @@
 #include "analysis/orientation/Orientation.h"
 #include "platform/OutsideEngine.h"
 
+namespace orientation
+{
 class OdtextEngine
 {
   public:
@@ -13,8 +15,8 @@ class OdtextEngine
     // In whole degrees, as the engine says them.
     DetectedAngle AOOdtextOrientation(const ConstPage &page, AngleType type) const;
 
-    // The page set upright by the engine, in memory of the engine's. Without pixels where it has failed.
-    ConstPage AOOdtextRotate(const ConstPage &page, AngleType type) const;
+    // The page set upright by the engine. ERR_ENGINE where it has failed.
+    RotatedPage AOOdtextRotate(const ConstPage &page, AngleType type) const;
 
   private:
     using AngleFunction = int(const std::uint8_t *pPixels, int nBitsPerPixel, int nWidth, int nHeight);
@@ -25,3 +27,4 @@ class OdtextEngine
     AngleFunction *m_pfnAngle = nullptr, *m_pfnAngle360 = nullptr;
     RotateFunction *m_pfnRotate = nullptr, *m_pfnRotate360 = nullptr;
 };
+} // namespace orientation

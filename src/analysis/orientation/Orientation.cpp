@@ -8,10 +8,12 @@
 
 #include <atomic>
 
-#define LOG_VALUE(szFormat, value) WriteDebugLog(LOG_PLAIN, "", "", "[AO_D] \t" szFormat "\n", value)
+using namespace orientation;
 
 namespace
 {
+constexpr LogForm VALUE_LINE = {LOG_PLAIN, nullptr, LogHead::NONE, "[AO_D] \t"};
+
 enum class Engine { NONE, OWN, ODTEXT };
 
 struct {
@@ -21,18 +23,18 @@ struct {
 
 void LogRequest(const ConstPage &page, const OrientationRequest &request)
 {
-    LOG_VALUE("pSrc = 0x%p", static_cast<const void *>(page.pPixels));
-    LOG_VALUE("bitsPerPixel = %d", page.Bits());
-    LOG_VALUE("iWidth = %d", page.nWidth);
-    LOG_VALUE("iHeight = %d", page.nHeight);
-    LOG_VALUE("bytes = %d", page.nBytesPerLine);
-    LOG_VALUE("XRes = %d", request.nXRes);
-    LOG_VALUE("AOAngleType = %d", int(request.type));
-    LOG_VALUE("AOMode = %d", request.nMode);
-    LOG_VALUE("AreaLeft = %d", request.area.nLeft);
-    LOG_VALUE("AreaTop = %d", request.area.nTop);
-    LOG_VALUE("AreaRight = %d", request.area.nRight);
-    LOG_VALUE("AreaBottom = %d", request.area.nBottom);
+    QM_LOG(VALUE_LINE, "pSrc = 0x%p\n", static_cast<const void *>(page.pPixels));
+    QM_LOG(VALUE_LINE, "bitsPerPixel = %d\n", page.Bits());
+    QM_LOG(VALUE_LINE, "iWidth = %d\n", page.nWidth);
+    QM_LOG(VALUE_LINE, "iHeight = %d\n", page.nHeight);
+    QM_LOG(VALUE_LINE, "bytes = %d\n", page.nBytesPerLine);
+    QM_LOG(VALUE_LINE, "XRes = %d\n", request.nXRes);
+    QM_LOG(VALUE_LINE, "AOAngleType = %d\n", int(request.type));
+    QM_LOG(VALUE_LINE, "AOMode = %d\n", request.nMode);
+    QM_LOG(VALUE_LINE, "AreaLeft = %d\n", request.area.nLeft);
+    QM_LOG(VALUE_LINE, "AreaTop = %d\n", request.area.nTop);
+    QM_LOG(VALUE_LINE, "AreaRight = %d\n", request.area.nRight);
+    QM_LOG(VALUE_LINE, "AreaBottom = %d\n", request.area.nBottom);
 }
 
 std::int32_t CodeOfDegrees(int nDegrees, AngleType type)
@@ -46,24 +48,29 @@ DetectedAngle AOGetOrientation(const ConstPage &page, const OrientationRequest &
 {
     LogRequest(page, request);
     const std::optional<int> degrees = AOPProcess(page, request);
-    LOG_VALUE("Return Value = %d", degrees ? 0 : ERR_LOWMEMORY);
-    LOG_VALUE("Angle Type = %d", int(request.type));
-    LOG_VALUE("AODegree = %f", double(degrees.value_or(0)));
+    QM_LOG(VALUE_LINE, "Return Value = %d\n", degrees ? 0 : ERR_LOWMEMORY);
+    QM_LOG(VALUE_LINE, "Angle Type = %d\n", int(request.type));
+    QM_LOG(VALUE_LINE, "AODegree = %f\n", double(degrees.value_or(0)));
     if (!degrees)
         return {ENGINE_WITHOUT_MEMORY};
     return {SUCCESS, CodeOfDegrees(*degrees, request.type)};
 }
 
+RotatedPage AOOwnNoRotate()
+{
+    return {SUCCESS};
+}
+
 // Under a guard of its own, so that the lock opens again when the engine crashes.
-DetectedAngle AskOdtext(const ConstPage &page, AngleType type)
+template <class Ask> std::invoke_result_t<Ask> AskOdtext(const char *szInCrashLog, Ask ask)
 {
     const platform::Hold lock(platform::LOCK_ORIENTATION);
     if (engines.chosen != Engine::ODTEXT) // the library has been ended meanwhile
         return {NO_ORIENTATION_ENGINE};
-    DetectedAngle angle;
-    if (!Guarded([&] { angle = engines.odtext.AOOdtextOrientation(page, type); }))
-        return angle;
-    ReportException("AO: DetectAngle", "AO: DetectAngle");
+    std::invoke_result_t<Ask> answer;
+    if (!Guarded([&] { answer = ask(); }))
+        return answer;
+    ReportException("AO: DetectAngle", "AO: DetectAngle", szInCrashLog);
     return {FAULTED};
 }
 } // namespace
@@ -86,12 +93,21 @@ DetectedAngle DetectAngle(const ConstPage &page, const OrientationRequest &reque
         return {NO_ORIENTATION_ENGINE};
     if (page.format == Format::NONE)
         return {UNKNOWN_PIXELS};
-    return engine == Engine::ODTEXT ? AskOdtext(page, request.type) : AOGetOrientation(page, request);
+    if (engine == Engine::OWN)
+        return AOGetOrientation(page, request);
+    return AskOdtext(request.szInCrashLog, [&] { return engines.odtext.AOOdtextOrientation(page, request.type); });
+}
+
+RotatedPage DetectAngleRotate(const ConstPage &page, AngleType type)
+{
+    if (engines.chosen == Engine::OWN)
+        return AOOwnNoRotate();
+    return AskOdtext(OrientationRequest().szInCrashLog, [&] { return engines.odtext.AOOdtextRotate(page, type); });
 }
 
 DetectedAngle AODetectAngleOnly(const ConstPage &page, const OrientationRequest &request)
 {
-    LOG_VALUE("ColorMode = %d", int(page.format));
+    QM_LOG(VALUE_LINE, "ColorMode = %d\n", int(page.format));
     return AOGetOrientation(page, {request.nXRes, AngleType::RIGHT_ANGLES, request.nMode, request.area});
 }
 

@@ -27,6 +27,7 @@ struct OrientationRequest {
     AngleType type = AngleType::RIGHT_ANGLES;
     int nMode = AOMODE_QUICK; // a number that is no AOMODE_ counts as this one
     OrientationArea area = {};
+    const char *szInCrashLog = "AO: DetectAngle"; // for a crash of an outside engine
 };
 
 // From InImage.XRes, OutImage.AOMode and OutImage.AOArea.
@@ -46,6 +47,14 @@ struct DetectedAngle {
 // Any number of threads may ask at once. While the library is not started there is NO_ORIENTATION_ENGINE.
 DetectedAngle DetectAngle(const ConstPage &page, const OrientationRequest &request);
 bool HasOrientationEngine();
+
+struct RotatedPage {
+    Outcome outcome;     // as of DetectedAngle
+    ConstPage page = {}; // in memory of the engine's
+};
+
+// The page set upright by the chosen engine. Only "odtext.dll" can do that: the others succeed without a page.
+RotatedPage DetectAngleRotate(const ConstPage &page, AngleType type);
 
 // By the own engine, whichever was chosen, and in right angles.
 DetectedAngle AODetectAngleOnly(const ConstPage &page, const OrientationRequest &request);

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+namespace orientation
+{
 // work(nItem, nSlot) runs on the team and leaves its result in one of nSlots slots; use(nItem, nSlot) gets them in
 // order, on the calling thread. Ends as soon as use says true, and tells whether it has.
 template <class Work, class Use> bool WorkAhead(int nItems, int nSlots, Work work, Use use)
@@ -20,3 +22,4 @@ template <class Work, class Use> bool WorkAhead(int nItems, int nSlots, Work wor
     }
     return false;
 }
+} // namespace orientation

@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cstdlib>
 
+namespace bilevel
+{
 namespace
 {
 constexpr int SEGMENTS = 8;
@@ -167,3 +169,4 @@ void DetectBackgroundColor(ThresholdContext &context, const std::uint8_t *pSrc, 
     QM_LOG(LOG_PLAIN, "out, Background=%d, bkmax=%d, bkmin=%d\n", pNi->InImage.BackgroundColor, context.bkmax,
            context.bkmin);
 }
+} // namespace bilevel

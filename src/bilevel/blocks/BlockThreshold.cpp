@@ -17,6 +17,8 @@
 #include <algorithm>
 #include <cstring>
 
+namespace bilevel
+{
 namespace
 {
 // Rows of limits. A byte holds them as long as none is 256. Only with sensitivity 0 there are such: then even white
@@ -89,7 +91,7 @@ struct Planes {
     int nWidth, nHeight, nThumbWidth, nThumbHeight, nLevel;
 };
 
-template <class Limit> struct Page : Planes {
+template <class Limit> struct BlockPage : Planes {
     // What the blocks on an edge have found for the cross and for the square round them: rows of nThumbWidth, each
     // between two zeros. The first and the last row are not in use, and in the next two nothing is looked for. Null
     // where that is not done.
@@ -101,7 +103,7 @@ template <class Limit> struct Page : Planes {
     bool IsReached(int y) const { return pCross && y >= 2 && y < nThumbHeight - 2; }
 };
 
-template <class Limit> void FindLimits(const Page<Limit> &page, const EdgePixels &weak)
+template <class Limit> void FindLimits(const BlockPage<Limit> &page, const EdgePixels &weak)
 {
     ForRows(page.nThumbHeight - 2, [&](int i) {
         const int y = i + 1, nWidth = page.nThumbWidth;
@@ -123,7 +125,7 @@ template <class Limit> void FindLimits(const Page<Limit> &page, const EdgePixels
 }
 
 // What the block at one end of a row gives to its neighbour outside the page.
-template <class Limit> Limit LimitBeside(const Page<Limit> &page, int y, int x)
+template <class Limit> Limit LimitBeside(const BlockPage<Limit> &page, int y, int x)
 {
     if (!page.IsReached(y))
         return 0;
@@ -147,7 +149,7 @@ template <int K, class Limit> class LimitRows
 {
   public:
     // pScratch: three rows of pixels
-    LimitRows(const Page<Limit> &page, const Band<Limit> (&bands)[2], Limit *pScratch)
+    LimitRows(const BlockPage<Limit> &page, const Band<Limit> (&bands)[2], Limit *pScratch)
         : m_page(page), m_bands(bands), m_pBlocks(pScratch), m_pRow(pScratch + page.nWidth),
           m_pRaised(m_pRow + page.nWidth)
     {
@@ -204,7 +206,7 @@ template <int K, class Limit> class LimitRows
             m_pRow[x] = std::max(x < nBehind ? m_pBlocks[nLast] : unBehind, unFromBelow);
     }
 
-    const Page<Limit> &m_page;
+    const BlockPage<Limit> &m_page;
     const Band<Limit> (&m_bands)[2];
     Limit *const m_pBlocks, *const m_pRow, *const m_pRaised;
     int m_nBlockRow = -1;
@@ -215,8 +217,8 @@ template <int K, class Limit> class LimitRows
 //
 // pScratch: four rows of pixels and one more
 template <int K, class Limit>
-void FillBand(const Page<Limit> &page, const Band<Limit> (&bands)[2], Band<Limit> &band, int nFirst, int nReference,
-              Limit *pScratch)
+void FillBand(const BlockPage<Limit> &page, const Band<Limit> (&bands)[2], Band<Limit> &band, int nFirst,
+              int nReference, Limit *pScratch)
 {
     const int nWidth = page.nWidth;
     Limit *pLimits = band.pLimits, *pReference = pScratch + 3 * std::int64_t(nWidth);
@@ -289,7 +291,8 @@ struct Output {
 };
 
 template <int K, class Limit>
-bool PutPage(const Page<Limit> &page, const Band<Limit> (&bands)[2], Limit *pScratch, int nParts, const Output &output)
+bool PutPage(const BlockPage<Limit> &page, const Band<Limit> (&bands)[2], Limit *pScratch, int nParts,
+             const Output &output)
 {
     return !Guarded([&] {
         ForRows(nParts, [&](int i) {
@@ -303,7 +306,7 @@ bool PutPage(const Page<Limit> &page, const Band<Limit> (&bands)[2], Limit *pScr
 }
 
 // Lets the blocks look for limits; found is what they are kept in. False without memory.
-template <int K, class Limit> bool PassBlocks(Page<Limit> &page, int nEdgeParam, Buffer<Limit> &found)
+template <int K, class Limit> bool PassBlocks(BlockPage<Limit> &page, int nEdgeParam, Buffer<Limit> &found)
 {
     const EdgePixels weak(page.pThumbnail, page.pEdgeMap, page.pImage, page.nThumbWidth, page.nWidth, K, nEdgeParam);
     const std::int64_t llRows = page.nThumbHeight;
@@ -320,7 +323,7 @@ template <int K, class Limit> bool PassBlocks(Page<Limit> &page, int nEdgeParam,
 template <int K, class Limit>
 std::int32_t ThresholdPage(const Planes &planes, const Output &output, int nSensitivity, int nEdgeParam)
 {
-    Page<Limit> page{planes};
+    BlockPage<Limit> page{planes};
     const int nWidth = page.nWidth, nParts = 4 * TeamSize();
     const Buffer<Limit> scratch = MakeRows<Limit>(3 * std::int64_t(nParts + 1), nWidth);
     const Buffer<Limit> bandLimits = MakeRows<Limit>(2, nWidth);
@@ -382,3 +385,4 @@ std::int32_t ThresholdBlockNdpi(const std::uint8_t *pThumbnail, const std::uint8
 {
     return ThresholdBlocks<8>(pThumbnail, pEdgeMap, pImage, pDst, *pNi, nLevel, nEdgeParam);
 }
+} // namespace bilevel

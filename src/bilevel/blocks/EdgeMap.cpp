@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <atomic>
 
+namespace bilevel
+{
 namespace
 {
 using Level = std::uint8_t;
@@ -166,3 +168,4 @@ int MarkEdges(std::uint8_t *pEdgeMap, const std::uint8_t *pThumbnail, int nThumb
     });
     return EdgeParameter(counts);
 }
+} // namespace bilevel

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+namespace bilevel
+{
 constexpr std::uint8_t WEAK_EDGE = 1;
 constexpr std::uint8_t STRONG_EDGE = 2; // alone or together with the weak one
 
@@ -16,3 +18,4 @@ constexpr int EDGE_PADDING = 8;
 // fewer, else 1.
 int MarkEdges(std::uint8_t *pEdgeMap, const std::uint8_t *pThumbnail, int nThumbWidth, int nThumbHeight,
               int nSensitivity);
+} // namespace bilevel

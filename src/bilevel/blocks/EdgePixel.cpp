@@ -6,6 +6,8 @@
 #include <cstring>
 #include <emmintrin.h>
 
+namespace bilevel
+{
 namespace
 {
 int SumOfBytes(__m128i sums) // as _mm_sad_epu8 leaves them
@@ -127,3 +129,4 @@ int EdgePixels::FindLimit(int y, int x) const
     int nThreshold;
     return GetLocalThreshold(pixels, nMean, &nThreshold) ? nThreshold + 1 : 0;
 }
+} // namespace bilevel

@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+namespace bilevel
+{
 class EdgePixels
 {
   public:
@@ -33,3 +35,4 @@ class EdgePixels
     const Family m_family;
     const Window m_aWindows[SIDES];
 };
+} // namespace bilevel

@@ -3,6 +3,8 @@
 
 #include <algorithm>
 
+namespace bilevel
+{
 namespace
 {
 constexpr int NONE = 256;
@@ -84,3 +86,4 @@ void FindHistogramPeak(const std::uint32_t (&hist)[PEAK_HISTOGRAM], std::int32_t
     *pnPeak = nPeak;
     *pnValley = nValley;
 }
+} // namespace bilevel

@@ -8,13 +8,15 @@
 #include "base/Log.h"
 #include "base/Threads.h"
 #include "bilevel/blocks/BackingLevel.h"
-#include "bilevel/StepLog.h"
+#include "bilevel/Wording.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 #include <functional>
 
+namespace bilevel
+{
 namespace
 {
 constexpr std::uint8_t BACKING = 128; // no sample has this level
@@ -505,10 +507,10 @@ std::int32_t FindPaper(ThresholdContext &context, PaperSearch &search, int nBack
 std::int32_t DetectPaperEdge(ThresholdContext &context, const std::uint8_t *pSrc, std::uint8_t *pSamples, NIDATA *pNi,
                              std::int32_t nWidth, std::int32_t nHeight, std::int32_t ave, std::int32_t nMargin)
 {
-    StepLog log(LOG_HERE);
+    LogScope scope(LOG_PLAIN, LOG_HERE, STEP);
     const int nBits = pNi->InImage.BitsPerPixel;
     if (nBits != 8 && nBits != 24 && nBits != 32)
-        return log.Out(ERR_NOTSUPPORT);
+        return scope.Out(ERR_NOTSUPPORT);
 
     const PaperRect page{0, 0, int(pNi->InImage.Pixel) - 2 * nMargin, int(pNi->InImage.Line) - 2 * nMargin};
     const int nColumns = page.right / (2 * ave), nRows = page.bottom / (2 * ave);
@@ -518,7 +520,7 @@ std::int32_t DetectPaperEdge(ThresholdContext &context, const std::uint8_t *pSrc
     DetectBackgroundColor(context, pSrc, pSamples, pNi, nColumns, nRows, nMargin);
     const int nBacking = pNi->InImage.BackgroundColor;
     if (const std::int32_t nResult = FindPaper(context, search, nBacking, page))
-        return log.Out(nResult);
+        return scope.Out(nResult);
 
     PaperRect &area = context.ImageArea;
     const int nLeast = std::max(2 * nMargin, 1);
@@ -526,23 +528,23 @@ std::int32_t DetectPaperEdge(ThresholdContext &context, const std::uint8_t *pSrc
         area = {0, 0, nWidth, nHeight};
     QM_LOG(LOG_PLAIN, "Image area: (%d, %d), (%d, %d), area define by(W/B):%d\n", area.left, area.top, area.right,
            area.bottom, nBacking < 128 ? 255 : 0);
-    return log.Out(0);
+    return scope.Out(0);
 }
 
 std::int32_t GetMean(ThresholdContext &context, const std::uint8_t *pSrc, std::int32_t cx, std::int32_t cy,
                      std::uint8_t *pbyMean, std::uint8_t *pbyConvert, NIDATA *pNi)
 {
-    StepLog log(LOG_HERE);
+    LogScope scope(LOG_PLAIN, LOG_HERE, STEP);
     const int nResolution = pNi->InImage.XRes;
     const int ave = nResolution < 200 ? 1 : nResolution < 250 ? 2 : nResolution < 450 ? 3 : 4;
     const int nStep = 2 * ave, nColumns = cx / nStep, nRows = cy / nStep;
     const Buffer<std::uint8_t> samples =
         MakeRows<std::uint8_t>(2 * std::int64_t(nRows) + 1, std::int64_t(nColumns) + 1, ZERO_FILLED);
     if (!samples)
-        return log.Out(ERR_LOWMEMORY);
+        return scope.Out(ERR_LOWMEMORY);
     const std::int32_t nResult = DetectPaperEdge(context, pSrc, samples.get(), pNi, cx, cy, ave, 0);
     if (nResult == ERR_NOTSUPPORT)
-        return log.Out(nResult);
+        return scope.Out(nResult);
 
     const PaperRect &area = context.ImageArea;
     QM_LOG_AT(LOG_PLAIN, "ImageArea.bottom=%d, ImageArea.left=%d, ImageArea.right=%d, ImageArea.top=%d\n", area.bottom,
@@ -572,5 +574,6 @@ std::int32_t GetMean(ThresholdContext &context, const std::uint8_t *pSrc, std::i
     QM_LOG_AT(LOG_PLAIN, "cx= %d, cy=%d, bytes=%d\n", cx, cy, int(pNi->InImage.BytesPerLine));
     QM_LOG_AT(LOG_PLAIN, "*mean= %d\n", *pbyMean);
     QM_LOG_AT(LOG_PLAIN, "*convert= %d\n", *pbyConvert);
-    return log.Out(0);
+    return scope.Out(0);
 }
+} // namespace bilevel

@@ -6,6 +6,8 @@
 
 #include <cstdint>
 
+namespace bilevel
+{
 // In pixels of the page; right and bottom are one past the last. With a margin, left can be negative on a page that is
 // narrower than a few margins.
 struct PaperRect {
@@ -53,3 +55,4 @@ std::int32_t DetectPaperEdge(ThresholdContext &context, const std::uint8_t *pSrc
 // ERR_LOWMEMORY or ERR_NOTSUPPORT.
 std::int32_t GetMean(ThresholdContext &context, const std::uint8_t *pSrc, std::int32_t cx, std::int32_t cy,
                      std::uint8_t *pbyMean, std::uint8_t *pbyConvert, NIDATA *pNi);
+} // namespace bilevel

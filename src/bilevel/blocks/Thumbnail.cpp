@@ -4,7 +4,7 @@
 
 #include "base/Threads.h"
 #include "bilevel/CountLevels.h"
-#include "bilevel/StepLog.h"
+#include "bilevel/Wording.h"
 #include "image/DebugImage.h"
 #include "image/levels/GrayRows.h"
 #include "image/Record.h"
@@ -14,6 +14,8 @@
 #include <cmath>
 #include <cstring>
 
+namespace bilevel
+{
 namespace
 {
 constexpr int PAPER_LEVEL = 165;
@@ -180,27 +182,28 @@ bool IsGrayPlane(const NIDATA &ni, std::uint8_t byMean, std::uint8_t convertgamm
 void Convert200dpiGamma(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uint8_t *pThumbnail, const NIDATA *pNi,
                         std::uint8_t *pMean, std::uint8_t convertgamma)
 {
-    const StepLog log(LOG_HERE);
+    const LogScope scope(LOG_PLAIN, LOG_HERE, STEP);
     Convert<2>(pImage, pSrc, pThumbnail, *pNi, pMean, convertgamma);
 }
 
 void Convert300dpiGamma(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uint8_t *pThumbnail, const NIDATA *pNi,
                         std::uint8_t *pMean, std::uint8_t convertgamma)
 {
-    const StepLog log(LOG_HERE);
+    const LogScope scope(LOG_PLAIN, LOG_HERE, STEP);
     Convert<3>(pImage, pSrc, pThumbnail, *pNi, pMean, convertgamma);
 }
 
 void Convert600dpiGamma(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uint8_t *pThumbnail, const NIDATA *pNi,
                         std::uint8_t *pMean, std::uint8_t convertgamma)
 {
-    const StepLog log(LOG_HERE);
+    const LogScope scope(LOG_PLAIN, LOG_HERE, STEP);
     Convert<4>(pImage, pSrc, pThumbnail, *pNi, pMean, convertgamma);
 }
 
 void ConvertNdpiGamma(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uint8_t *pThumbnail, const NIDATA *pNi,
                       std::uint8_t *pMean, std::uint8_t convertgamma)
 {
-    const StepLog log(LOG_HERE);
+    const LogScope scope(LOG_PLAIN, LOG_HERE, STEP);
     Convert<8>(pImage, pSrc, pThumbnail, *pNi, pMean, convertgamma);
 }
+} // namespace bilevel

@@ -5,6 +5,8 @@
 
 #include <cstdint>
 
+namespace bilevel
+{
 // Whether the page is the gray plane already: gray, without gaps, and of a brightness that needs no change.
 bool IsGrayPlane(const NIDATA &ni, std::uint8_t byMean, std::uint8_t convertgamma);
 
@@ -21,3 +23,4 @@ void Convert600dpiGamma(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uin
                         std::uint8_t *pMean, std::uint8_t convertgamma);
 void ConvertNdpiGamma(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uint8_t *pThumbnail, const NIDATA *pNi,
                       std::uint8_t *pMean, std::uint8_t convertgamma);
+} // namespace bilevel

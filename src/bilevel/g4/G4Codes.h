@@ -1,6 +1,8 @@
 // The run-length codes of ITU-T T.4, as its tables print them.
 #pragma once
 
+namespace bilevel
+{
 struct G4RunCode {
     const char *szWhite;
     const char *szBlack;
@@ -118,3 +120,4 @@ constexpr G4RunCode G4_MAKE_UP[] = {
     {"000000011110", "000000011110"}, // 2496
     {"000000011111", "000000011111"}, // 2560
 };
+} // namespace bilevel

@@ -9,6 +9,8 @@
 #include <cstring>
 #include <iterator>
 
+using namespace bilevel;
+
 namespace
 {
 struct Code {

@@ -15,17 +15,19 @@
 namespace
 {
 constexpr char INDENT[] = "      "; // in front of the log lines; those that go on align with their text
-constexpr std::uint32_t LOG_ENTRY = 3, LOG_VALUES = 6, LOG_CODING = 9;
+constexpr LogForm ENTRY_LINE = {3, "SaveBWToG4Tiff", LogHead::FUNCTION, "      ->"};
+constexpr LogForm VALUES_LINE = {6, nullptr, LogHead::PLACE, INDENT},
+                  CODING_LINE = {9, nullptr, LogHead::PLACE, INDENT};
 
 void LogPage(const ConstPage &page, Resolution resolution)
 {
     const bool bLong = page.Extent() > 128;
-    WriteDebugLog(LOG_ENTRY, "", INDENT, "->[%s:%d] %s in\n", __FILE_NAME__, __LINE__, "SaveBWToG4Tiff");
-    WriteDebugLog(LOG_VALUES, "", INDENT,
-                  "[%s:%d] SrcBWRawData[128]=%d\n%26sw=%ld\n%26sh=%ld\n%22s    Xresolution=%d\n%26smode=%d,"
-                  "BytesPerLine=%d\n",
-                  __FILE_NAME__, __LINE__, bLong ? page.pPixels[128] : 0, "", long(page.nWidth), "", long(page.nHeight),
-                  "", resolution.nX, "", 1, page.nBytesPerLine);
+    QM_LOG(ENTRY_LINE, "in\n");
+    QM_LOG(VALUES_LINE,
+           "SrcBWRawData[128]=%d\n%26sw=%ld\n%26sh=%ld\n%22s    Xresolution=%d\n%26smode=%d,"
+           "BytesPerLine=%d\n",
+           bLong ? page.pPixels[128] : 0, "", long(page.nWidth), "", long(page.nHeight), "", resolution.nX, "", 1,
+           page.nBytesPerLine);
 }
 
 // A byte for every pixel of the page, by1 or by0 as its bit says. pBits may be the page's rows or others.
@@ -72,14 +74,13 @@ void ReportSize(NIBWOUTPUT &bw, std::uint64_t unSize)
 
 void LogResult(const NIBWOUTPUT &bw, const G4Stream &stream, std::uint64_t unSize)
 {
-    WriteDebugLog(LOG_VALUES, "", INDENT,
-                  "[%s:%d] G4Size=%d\n\tpNi->OutImage.BW.G4SizeHighByte=%d\n\tpNi->OutImage.BW.G4SizeMedianByte=%d\n"
-                  "\tpNi->OutImage.BW.G4SizeLowByte=%d\n\tG4SizeWitheHeader=%d\n",
-                  __FILE_NAME__, __LINE__, int(unSize), bw.G4SizeHighByte, bw.G4SizeMedianByte, bw.G4SizeLowByte,
-                  int(stream.Size() + sizeof(TiffHeader)));
+    QM_LOG(VALUES_LINE,
+           "G4Size=%d\n\tpNi->OutImage.BW.G4SizeHighByte=%d\n\tpNi->OutImage.BW.G4SizeMedianByte=%d\n"
+           "\tpNi->OutImage.BW.G4SizeLowByte=%d\n\tG4SizeWitheHeader=%d\n",
+           int(unSize), bw.G4SizeHighByte, bw.G4SizeMedianByte, bw.G4SizeLowByte,
+           int(stream.Size() + sizeof(TiffHeader)));
     // No place in a row is under work any more.
-    WriteDebugLog(LOG_CODING, "", INDENT, "[%s:%d] a1=%d,a2=%d,b1=%d,b2=%d,g4Code=%d\n", __FILE_NAME__, __LINE__, -1,
-                  -1, -1, -1, int(stream.unBits));
+    QM_LOG(CODING_LINE, "a1=%d,a2=%d,b1=%d,b2=%d,g4Code=%d\n", -1, -1, -1, -1, int(stream.unBits));
 }
 
 void WriteTiff(const ConstPage &page, const G4Stream &stream, Resolution resolution, std::uint8_t *pOutput)

@@ -2,13 +2,15 @@
 #include "bilevel/regions/Steps.h"
 
 #include "base/Threads.h"
-#include "bilevel/StepLog.h"
+#include "bilevel/Wording.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <cstring>
 #include <iterator>
 
+namespace bilevel
+{
 namespace
 {
 // The level of a cell is the mean of the darker pixels of its two rows.
@@ -242,7 +244,7 @@ void BackgroundSeparation(PageStudy &page)
 
 void Connect2(std::uint8_t *pMap, std::uint8_t *pScratch, int nWidth, int nHeight)
 {
-    const StepLog log(LOG_HERE, "- ");
+    const LogScope scope(LOG_PLAIN, LOG_HERE, DASHED_STEP);
     std::memset(pScratch, CELL_OUTSIDE, std::size_t(nWidth));
     ForRows(nHeight - 2, [&](int i) {
         const int y = i + 1, nLast = nWidth - 2;
@@ -262,3 +264,4 @@ void Connect2(std::uint8_t *pMap, std::uint8_t *pScratch, int nWidth, int nHeigh
     std::memcpy(pMap, pScratch, std::size_t(nWidth) * std::size_t(nHeight - 1));
     std::memset(pMap + std::int64_t(nHeight - 1) * nWidth, CELL_OUTSIDE, std::size_t(nWidth));
 }
+} // namespace bilevel

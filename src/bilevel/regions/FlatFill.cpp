@@ -2,12 +2,14 @@
 // filled with one value, which comes from the mean levels of its text and of the rest.
 #include "bilevel/regions/Steps.h"
 
-#include "bilevel/StepLog.h"
+#include "bilevel/Wording.h"
 
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
 
+namespace bilevel
+{
 namespace
 {
 // Cells that touch at their sides. Text is told from the rest only away from bright cells.
@@ -126,7 +128,7 @@ void FlatFill::FillLightBorder() const
 // Closes diagonal gaps between cells of print and blanks cells that stand alone.
 void Connect(std::uint8_t *pMap, std::uint8_t *pScratch, int nWidth, int nHeight)
 {
-    const StepLog log(LOG_HERE, "- ");
+    const LogScope scope(LOG_PLAIN, LOG_HERE, DASHED_STEP);
     const std::size_t nSize = std::size_t(nWidth) * std::size_t(nHeight);
     std::memcpy(pScratch, pMap, nSize);
     for (int y = 1; y < nHeight - 1; ++y)
@@ -278,7 +280,7 @@ void FlatFill::FillFrom(int y, int x) const
 
 bool FlatColor(PageStudy &page)
 {
-    const StepLog log(LOG_HERE);
+    const LogScope scope(LOG_PLAIN, LOG_HERE, STEP);
     const Buffer<std::uint8_t> open = MakeRows<std::uint8_t>(page.ver, page.hor);
     const Buffer<std::int32_t> areaCells = MakeRows<std::int32_t>(page.ver, page.hor);
     if (!open || !areaCells)
@@ -307,3 +309,4 @@ bool FlatColor(PageStudy &page)
     }
     return true;
 }
+} // namespace bilevel

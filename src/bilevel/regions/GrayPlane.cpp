@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cstring>
 
+namespace bilevel
+{
 namespace
 {
 template <int PIXEL_BYTES>
@@ -175,3 +177,4 @@ void PrepareGrayPlane(PageStudy &page, const std::uint8_t *pSrc, const NIDATA &n
     AnalyseHistogramLevels(page, hist, std::uint32_t(ullCount));
     page.byBlack = std::uint8_t(std::min<int>(page.byBlack, page.context.valley[9]));
 }
+} // namespace bilevel

@@ -9,6 +9,8 @@
 #include <cstdlib>
 #include <iterator>
 
+namespace bilevel
+{
 namespace
 {
 using Histogram = std::uint32_t[PEAK_HISTOGRAM];
@@ -242,3 +244,4 @@ void AnalyseHistogramLevels(PageStudy &page, const std::uint32_t (&hist)[PEAK_HI
     if (byBlack > 2 * peak[0] && byBlack >= peak[0] + 31)
         byBlack = std::uint8_t((byBlack + peak[0]) / 2);
 }
+} // namespace bilevel

@@ -15,6 +15,8 @@
 #include <cstring>
 #include <emmintrin.h>
 
+namespace bilevel
+{
 namespace
 {
 // Row functions are compiled for wider vectors too. For these g++ wants loops without branches and without pragmas.
@@ -447,3 +449,4 @@ bool ClassifyPixels(PageStudy &page, int nSensitivity, bool *pbOneThreshold)
     RemoveLonelyMarks(page, area, marks);
     return true;
 }
+} // namespace bilevel

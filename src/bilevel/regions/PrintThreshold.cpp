@@ -5,6 +5,8 @@
 
 #include <algorithm>
 
+namespace bilevel
+{
 namespace
 {
 constexpr int HIGHEST = 163; // what is brighter is paper
@@ -204,3 +206,4 @@ std::uint8_t PrintThreshold(const std::uint32_t (&counts)[256], int nCells, int 
                         nLowest, nBlankCells};
     return std::uint8_t(std::clamp(levels.peak[1] == 0 ? choice.OnePeak() : choice.TwoPeaks(), 16, 116));
 }
+} // namespace bilevel

@@ -16,6 +16,8 @@
 #include <cstring>
 #include <iterator>
 
+namespace bilevel
+{
 namespace
 {
 struct ResolutionClass {
@@ -199,3 +201,4 @@ Outcome DoScanEye2(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &ni)
         QM_LOG(LOG_PLAIN, "out: Success\n");
     return outcome;
 }
+} // namespace bilevel

@@ -10,6 +10,8 @@
 #include <cstring>
 #include <emmintrin.h>
 
+namespace bilevel
+{
 namespace
 {
 // Neighbouring cells of one kind in a row. Runs that touch, be it at their corners, are one region.
@@ -263,3 +265,4 @@ bool RegionThresholds(PageStudy &page, bool *pbTooMany)
     WriteThresholds(map);
     return true;
 }
+} // namespace bilevel

@@ -8,6 +8,8 @@
 #include <algorithm>
 #include <cstdint>
 
+namespace bilevel
+{
 // A page and what is known about it. It is looked at in three sizes: as it is; as a thumbnail of the means of
 // nReduction * nReduction pixels; and as cells of 2 * 2 pixels of the thumbnail.
 struct PageStudy {
@@ -106,3 +108,4 @@ void PackBlankPage(const PageStudy &page, std::uint8_t *pDst, const std::uint8_t
 // byThreshold parts the levels of what is not on the paper.
 void ProcessThresholdFast(const PageStudy &page, std::uint8_t byThreshold, std::uint8_t *pDst, int nBytes);
 void GraySubArea2BW(const PageStudy &page, std::uint8_t byThreshold, std::uint8_t *pDst, int nBytes);
+} // namespace bilevel

@@ -13,6 +13,8 @@
 #include <cstring>
 #include <emmintrin.h>
 
+namespace bilevel
+{
 namespace
 {
 constexpr int WORD = 64;
@@ -452,3 +454,4 @@ void GraySubArea2BW(const PageStudy &page, std::uint8_t byThreshold, std::uint8_
         }
     });
 }
+} // namespace bilevel

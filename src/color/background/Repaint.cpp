@@ -24,11 +24,11 @@ constexpr Paint NO_PAINT = 0;
 constexpr int STRETCH = 1024; // pixels that are painted at a time
 using PaintStretch = std::array<Paint, STRETCH>;
 
-Paint PaintOf(PlainColor color, Format format)
+Paint PaintOf(Rgb color, Format format)
 {
     if (LayoutOf(format).nBlue < LayoutOf(format).nRed)
-        std::swap(color.R, color.B);
-    return 1 << 24 | color.B << 16 | color.G << 8 | color.R;
+        std::swap(color.byRed, color.byBlue);
+    return 1 << 24 | color.byBlue << 16 | color.byGreen << 8 | color.byRed;
 }
 
 // Every byte is written, most with what they held: a loop with gaps gets no vectors.
@@ -64,6 +64,19 @@ VECTOR_FORMS void PaintPaper(const Page &page, const ConstPage &paper, int xFrom
         PaintPixels<4, 1>(pPixels, pPaper, paints.data(), nCount);
     else
         PaintPixels<4, 0>(pPixels, pPaper, paints.data(), nCount);
+}
+
+// A page of nothing but the paint.
+void DumpFill(const ConstPage &page, Resolution resolution, const PaintStretch &paints)
+{
+    const PageBuffer filled = MakePage(page.nWidth, page.nHeight, page.format), paper = MakePage(page.nWidth, 1);
+    if (!filled || !paper)
+        return;
+    std::fill_n(paper.pPixels, page.nWidth, MASK_IN);
+    for (int y = 0; y < page.nHeight; ++y)
+        for (int xFrom = 0; xFrom < page.nWidth; xFrom += STRETCH)
+            PaintPaper(filled.Region(0, y, page.nWidth, 1), paper, xFrom, 0, paints);
+    SaveDebugImage(DUMP_RESULTS, filled, resolution, "QMBGP_E_ResetImage.tif");
 }
 
 // ---- Snapping ----
@@ -199,12 +212,14 @@ int bgpColorSnap(const TargetColors &targets, const MaskedImage &guide, const Co
     return scope.Out(MSG_SUCCESS);
 }
 
-void bgpRemoveAllRegion(PlainColor fill, const ConstPage &paper, const Page &page)
+void bgpRemoveAllRegion(Rgb fill, const ConstPage &paper, const Page &page, Resolution resolution)
 {
     const LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const int nPad = LayoutOf(page.format).nPad;
     PaintStretch paints;
     paints.fill(PaintOf(fill, page.format));
+    if (DebugLevel & DEBUG_IMAGES)
+        DumpFill(page, resolution, paints);
     ForRows(page.nHeight, [&](int y) {
         for (int xFrom = 0; xFrom < page.nWidth; xFrom += STRETCH)
             PaintPaper(page, paper, xFrom, y, paints);
@@ -212,5 +227,6 @@ void bgpRemoveAllRegion(PlainColor fill, const ConstPage &paper, const Page &pag
     if (nPad >= 0)
         ForRows(page.nHeight - 1,
                 [&](int y) { CopyFourthBytes(page.Row(0) + nPad, page.Row(y + 1) + nPad, page.nWidth); });
+    SaveDebugImage(DUMP_RESULTS, page, resolution, "QMBGP_E_RestoreImage.tif");
 }
 } // namespace bgp

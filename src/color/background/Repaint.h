@@ -13,5 +13,5 @@ int bgpColorSnap(const TargetColors &targets, const MaskedImage &guide, const Co
                  Resolution resolution);
 
 // Of four bytes a pixel, all rows get the fourth bytes of the first.
-void bgpRemoveAllRegion(PlainColor fill, const ConstPage &paper, const Page &page);
+void bgpRemoveAllRegion(Rgb fill, const ConstPage &paper, const Page &page, Resolution resolution);
 } // namespace bgp

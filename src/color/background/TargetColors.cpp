@@ -9,11 +9,11 @@ namespace bgp
 {
 namespace
 {
-void Recolor(BGPColorInfo &color, PlainColor flat)
+void Recolor(BGPColorInfo &color, Rgb flat)
 {
-    color.R = flat.R;
-    color.G = flat.G;
-    color.B = flat.B;
+    color.R = flat.byRed;
+    color.G = flat.byGreen;
+    color.B = flat.byBlue;
 }
 
 // A group with nothing but dark shades is the scanner's backing or a picture, and is not to be filled.

@@ -7,7 +7,7 @@ namespace bgp
 {
 struct TargetColors {
     BGPColors colors;     // those that are repainted, each with its R, G and B
-    PlainColor fill;      // where all become one
+    Rgb fill;             // where all become one
     int nSnapSensitivity; // higher takes fewer hues for a colour
 };
 

@@ -12,10 +12,11 @@
 
 namespace bgp
 {
-#define LOG_DETECTION(...) QM_LOG_AS(LOG_VALUES, "bgpColorDetect", __VA_ARGS__)
 
 namespace
 {
+constexpr LogForm DETECTION_LINE = {LOG_VALUES, "bgpColorDetect"};
+
 constexpr std::uint8_t MASK_PICKED = 0xFE;
 constexpr Triple SMALLEST_COLOR_RANGE = {8, 6, 6};
 constexpr Triple LARGEST_RGB_RANGE = {16, 16, 16};
@@ -110,10 +111,10 @@ bool PickByClearestSpace(const Detection &detection, const ChannelSurveys &rgb, 
                                              : BoxOfLargestPeaks(lcc, nChannels, LARGEST_COLOR_RANGE);
     const char *szSpace = clearest.bRGB ? "RGB" : "LCC";
     const int k = box.nSelectChannel;
-    LOG_DETECTION("C-2.Get COI Info: IsRGB=%d, MaxCount=%d\n", clearest.bRGB, clearest.nPeaks);
-    LOG_DETECTION("C-2.Get COI Info: %s - SelectChannel=%d\n", szSpace, k);
-    LOG_DETECTION("C-2.Get COI Info: %s - Val=%d, RangeL=%d, RangeH=%d\n", szSpace, box.nValue[k], box.nRangeL[k],
-                  box.nRangeH[k]);
+    QM_LOG(DETECTION_LINE, "C-2.Get COI Info: IsRGB=%d, MaxCount=%d\n", clearest.bRGB, clearest.nPeaks);
+    QM_LOG(DETECTION_LINE, "C-2.Get COI Info: %s - SelectChannel=%d\n", szSpace, k);
+    QM_LOG(DETECTION_LINE, "C-2.Get COI Info: %s - Val=%d, RangeL=%d, RangeH=%d\n", szSpace, box.nValue[k],
+           box.nRangeL[k], box.nRangeH[k]);
     if (!clearest.bRGB)
         return PickInBox(detection, detection.planes.lcc, box);
 
@@ -129,7 +130,7 @@ bool PickByClearestSpace(const Detection &detection, const ChannelSurveys &rgb, 
 // Leaves them MASK_PICKED in the work map. False where there are too few.
 bool PickSamples(Detection &detection)
 {
-    LOG_DETECTION("Call bgpGetImageHistogram.\n");
+    QM_LOG(DETECTION_LINE, "Call bgpGetImageHistogram.\n");
     const ColorPlanes &planes = detection.planes;
     const int nRadius = BlurRadius(detection);
     const std::optional<ChannelSurveys> lcc =
@@ -209,10 +210,10 @@ class SecondChoices
             span = peak ? std::optional(FirstSpan(detection, span->k, *peak)) : std::nullopt;
             if (!span)
                 continue;
-            LOG_DETECTION("C-5.Get COI Second Info: LCC - ChNo=%d, MaxCount=%d\n", span->k,
-                          bgpGetCOIInfo(counts[span->k], detection.peakRule).nPeaks);
-            LOG_DETECTION("C-5.Get COI Second Info: LCC - Value=%d, RangeL=%d, RangeH=%d\n", span->nCentre,
-                          span->nBelow, span->nAbove);
+            QM_LOG(DETECTION_LINE, "C-5.Get COI Second Info: LCC - ChNo=%d, MaxCount=%d\n", span->k,
+                   bgpGetCOIInfo(counts[span->k], detection.peakRule).nPeaks);
+            QM_LOG(DETECTION_LINE, "C-5.Get COI Second Info: LCC - Value=%d, RangeL=%d, RangeH=%d\n", span->nCentre,
+                   span->nBelow, span->nAbove);
         }
     }
 
@@ -266,9 +267,9 @@ std::optional<ColorBox> BoxOfPickedSamples(const Detection &detection)
     for (int k = 0; k < nChannels; ++k) {
         const PeakSurvey &survey = (*surveys)[k];
         FirstSpan(detection, k, *survey.largest).PutInto(box);
-        LOG_DETECTION("C-5.Get COI Info: LCC - ChNo=%d, MaxCount=%d\n", k, survey.nPeaks);
-        LOG_DETECTION("C-5.Get COI Info: LCC - Value=%d, RangeL=%d, RangeH=%d\n", box.nValue[k], box.nRangeL[k],
-                      box.nRangeH[k]);
+        QM_LOG(DETECTION_LINE, "C-5.Get COI Info: LCC - ChNo=%d, MaxCount=%d\n", k, survey.nPeaks);
+        QM_LOG(DETECTION_LINE, "C-5.Get COI Info: LCC - Value=%d, RangeL=%d, RangeH=%d\n", box.nValue[k],
+               box.nRangeL[k], box.nRangeH[k]);
         if (survey.second)
             secondChoices.Offer(k, survey);
     }

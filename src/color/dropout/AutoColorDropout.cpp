@@ -23,7 +23,7 @@ struct Job {
     Family wanted; // NONE: the page's own
     DropoutSpeed speed;
     int nLevel = 0; // 0 to 15, from the DropThreshold
-    Triple background = {};
+    Rgb background = {};
     PageBuffer marks = {};
     Selection selection = {};
     std::int32_t lStatus = 0; // of the colour detection, which the caller gets to see
@@ -69,10 +69,11 @@ Outcome MeasureBackground(Job &job)
     if (!copy || QMScaling(job.src, copy, SCALE_LINEAR) != 0)
         return NO_MEMORY;
     SaveDebugImage(0, copy, {50, 50}, "AutoColorDropout_ScalingImg.tif");
-    auto &[nRed, nGreen, nBlue] = job.background;
     QM_LOG_AT(LOG_PLAIN, "OutRange_XStr=0 ,OutRange_XEnd=%d  , pNi->InImage.BackgroundColor=%d in: \n", copy.nWidth - 1,
               job.ni.InImage.BackgroundColor);
+    std::int32_t nRed, nGreen, nBlue;
     GetChannelLevelWidths(copy, &nRed, &nGreen, &nBlue, 0, copy.nWidth - 1);
+    job.background = {std::uint8_t(nRed), std::uint8_t(nGreen), std::uint8_t(nBlue)};
     QM_LOG_AT(LOG_PLAIN, "BackGround_R=%d ,BackGround_G=%d  ,BackGround_B=%d in: \n", nRed, nGreen, nBlue);
     return SUCCESS;
 }
@@ -152,7 +153,7 @@ Outcome DropColors(const Job &job, const Page &page)
 // For a page without a colour: its luminance, with white paper.
 Outcome StretchGray(const Job &job, const Page &gray)
 {
-    const int nWhitePoint = std::ranges::max(job.background) - 20;
+    const int nWhitePoint = std::ranges::max(ChannelsOf(job.background)) - 20;
     QM_LOG_AT(LOG_PLAIN, "THPoint=background_peak-20=%d in: \n", nWhitePoint);
     job.ni.OutImage.Gray.ColorFilter = COLORFILTER_NONE;
     const std::int32_t lResult = Color2Gray(job.src, gray, COLORFILTER_NONE);

@@ -12,9 +12,9 @@ namespace
 {
 // ---- Distances ----
 
-Triple Minus(const Triple &first, const Triple &second)
+Triple Minus(Rgb first, Rgb second)
 {
-    return {first[0] - second[0], first[1] - second[1], first[2] - second[2]};
+    return {first.byRed - second.byRed, first.byGreen - second.byGreen, first.byBlue - second.byBlue};
 }
 
 int Dot(const Triple &first, const Triple &second)
@@ -36,11 +36,11 @@ struct Planes {
     }
 };
 
-std::optional<Planes> PlanesOf(const DropList &list, const Triple &background)
+std::optional<Planes> PlanesOf(const DropList &list, Rgb background)
 {
     Planes planes;
     int nPlanes = 0;
-    for (const Triple &color : std::span(list.colors).first(std::size_t(list.nCount)))
+    for (const Rgb color : std::span(list.colors).first(std::size_t(list.nCount)))
         if (const std::optional<ColorPlane> plane = PlaneThrough(background, color, list.keep))
             planes.list[nPlanes++] = *plane;
     if (nPlanes == 0)
@@ -197,7 +197,7 @@ void PaintColors(const ConstPage &src, const Page &rgb, const Distances &distanc
 }
 } // namespace
 
-std::optional<ColorPlane> PlaneThrough(const Triple &background, const Triple &drop, const Triple &keep)
+std::optional<ColorPlane> PlaneThrough(Rgb background, Rgb drop, Rgb keep)
 {
     const Triple toKeep = Minus(keep, background), toDrop = Minus(drop, background);
     const std::int64_t llAlong = Dot(toKeep, toDrop), llDropSquared = Dot(toDrop, toDrop);
@@ -211,14 +211,14 @@ std::optional<ColorPlane> PlaneThrough(const Triple &background, const Triple &d
     Triple normal;
     for (int i = 0; i < 3; ++i)
         normal[i] = int(1024 * (adAcross[i] / dLength));
-    return ColorPlane{normal, Dot(normal, background)};
+    return ColorPlane{normal, Dot(normal, ChannelsOf(background))};
 }
 
 Outcome DoDropColor(const ConstPage &src, const Page &dst, const DropList &list, const DropPass &pass)
 {
-    QM_LOG(LOG_PLAIN, "in: Keep_R=%d , Keep_G=%d, Keep_B=%d \n", list.keep[0], list.keep[1], list.keep[2]);
-    QM_LOG(LOG_PLAIN, "in: BackGround_R=%d , BackGround_G=%d, BackGround_B=%d \n", pass.background[0],
-           pass.background[1], pass.background[2]);
+    QM_LOG(LOG_PLAIN, "in: Keep_R=%d , Keep_G=%d, Keep_B=%d \n", list.keep.byRed, list.keep.byGreen, list.keep.byBlue);
+    QM_LOG(LOG_PLAIN, "in: BackGround_R=%d , BackGround_G=%d, BackGround_B=%d \n", pass.background.byRed,
+           pass.background.byGreen, pass.background.byBlue);
     const std::optional<Planes> planes = PlanesOf(list, pass.background);
     if (!planes)
         return NOTHING_TO_DROP;

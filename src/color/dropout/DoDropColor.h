@@ -6,6 +6,7 @@
 #include "base/Outcome.h"
 #include "color/ColorDetection.h"
 #include "image/Page.h"
+#include "image/Rgb.h"
 
 #include <optional>
 
@@ -13,10 +14,16 @@ namespace dropout
 {
 constexpr int MAX_DROP_COLORS = 5;
 
+// A colour as a point of the colour space, and to take its channels by number.
+constexpr Triple ChannelsOf(Rgb color)
+{
+    return {color.byRed, color.byGreen, color.byBlue};
+}
+
 struct DropList {
     int nCount = 0;
-    std::array<Triple, MAX_DROP_COLORS> colors = {}; // R, G, B
-    Triple keep = {};
+    std::array<Rgb, MAX_DROP_COLORS> colors = {};
+    Rgb keep = {};
 };
 
 struct ColorPlane {
@@ -31,7 +38,7 @@ struct ColorPlane {
 };
 
 // Nothing where the three colours lie on one line.
-std::optional<ColorPlane> PlaneThrough(const Triple &background, const Triple &drop, const Triple &keep);
+std::optional<ColorPlane> PlaneThrough(Rgb background, Rgb drop, Rgb keep);
 
 // How the distances become a page.
 enum class Ink {
@@ -44,7 +51,7 @@ enum class Ink {
 constexpr int NO_LIGHT_GRAY = 254; // no mark has it
 
 struct DropPass {
-    Triple background = {};
+    Rgb background = {};
     Ink ink = Ink::RAMP;
     ConstPage marks = {};           // of the colour detection; needed for SOLID
     int nLightGray = NO_LIGHT_GRAY; // the mark of pencil and the like: too near the planes, and kept all the same

@@ -42,21 +42,23 @@ constexpr int NEUTRAL_SPREAD = 20;
 constexpr int DARK_CHANNEL = 60;  // below it a channel gives no family
 constexpr int SMALLEST_SHARE = 2; // percent of the print
 
-Triple RgbOf(const BGPColorInfo &color)
+Rgb RgbOf(const BGPColorInfo &color)
 {
     return {color.R, color.G, color.B};
 }
 
 // The largest difference between two channels.
-int SpreadOf(const Triple &rgb)
+int SpreadOf(Rgb color)
 {
+    const Triple rgb = ChannelsOf(color);
     return std::ranges::max(rgb) - std::ranges::min(rgb);
 }
 
 // ---- The paper ----
 
 struct Paper {
-    Triple rgb, lcc;
+    Rgb color;
+    Triple lcc;
     bool bLight;
     Family tint; // only of a light one
 };
@@ -67,9 +69,10 @@ bool IsLight(Triple rgb)
     return rgb[0] >= 150 || (rgb[1] >= 150 && rgb[1] - rgb[0] <= 50);
 }
 
-Paper PaperOf(const Triple &rgb)
+Paper PaperOf(Rgb color)
 {
-    Paper paper{rgb, RGBToLCC(rgb[0], rgb[1], rgb[2]), IsLight(rgb), Family::NONE};
+    const Triple rgb = ChannelsOf(color);
+    Paper paper{color, RGBToLCC(rgb[0], rgb[1], rgb[2]), IsLight(rgb), Family::NONE};
     for (const Family family : CHANNEL_FAMILIES) {
         const int i = ChannelOf(family);
         if (paper.bLight && rgb[i] - std::max(rgb[(i + 1) % 3], rgb[(i + 2) % 3]) > NEUTRAL_SPREAD)
@@ -94,7 +97,7 @@ bool BoxHolds(const BGPColorInfo &color, const Paper &paper, int nMargin)
 
 bool IsShadeOfDarkPaper(const BGPColorInfo &color, const Paper &paper)
 {
-    const auto [nRed, nGreen, nBlue] = paper.rgb;
+    const auto [nRed, nGreen, nBlue] = paper.color;
     const double dOfPaper = ChromaRatio(2 * (nRed - nBlue), 2 * nGreen - nRed - nBlue);
     const double dOfColor = ChromaRatio(color.LCC[LCC_C1] - 128, color.LCC[LCC_C2] - 128);
     const bool bSameCast = dOfColor > dOfPaper - 2 && dOfColor < dOfPaper + 2 && SpreadOf(RgbOf(color)) < 50;
@@ -106,7 +109,7 @@ bool IsShadeOfPaper(const BGPColorInfo &color, const Paper &paper)
 {
     if (paper.bLight ? BoxHolds(color, paper, 2) : IsShadeOfDarkPaper(color, paper))
         return true;
-    const std::optional<ColorPlane> plane = PlaneThrough(paper.rgb, RgbOf(color), {0, 0, 0});
+    const std::optional<ColorPlane> plane = PlaneThrough(paper.color, RgbOf(color), {0, 0, 0});
     return !plane || std::abs(plane->nOffset >> 10) < 30;
 }
 
@@ -126,19 +129,19 @@ bool IsNearNeutral(const BGPColorInfo &color)
 
 bool IsLightGray(const BGPColorInfo &color, const Paper &paper)
 {
-    const Triple rgb = RgbOf(color);
+    const Triple rgb = ChannelsOf(RgbOf(color));
     const bool bLikePaper =
-        std::ranges::equal(rgb, paper.rgb, [](int n, int nPaper) { return std::abs(n - nPaper) < 20; });
+        std::ranges::equal(rgb, ChannelsOf(paper.color), [](int n, int nPaper) { return std::abs(n - nPaper) < 20; });
     return IsNearNeutral(color) && color.lRegionSizeRatio < 80 && !bLikePaper && color.G >= 160 &&
-           SpreadOf(rgb) <= NEUTRAL_SPREAD;
+           SpreadOf(RgbOf(color)) <= NEUTRAL_SPREAD;
 }
 
 Family FamilyOf(const BGPColorInfo &color, const Paper &paper)
 {
-    const Triple rgb = RgbOf(color);
+    const Triple rgb = ChannelsOf(RgbOf(color));
     if (IsNearNeutral(color)) {
         const auto brightest = std::ranges::max_element(rgb);
-        const bool bColored = SpreadOf(rgb) >= NEUTRAL_SPREAD && *brightest >= DARK_CHANNEL;
+        const bool bColored = SpreadOf(RgbOf(color)) >= NEUTRAL_SPREAD && *brightest >= DARK_CHANNEL;
         return bColored ? CHANNEL_FAMILIES[brightest - rgb.begin()] : Family::NONE;
     }
     for (const Family family : CHANNEL_FAMILIES)
@@ -187,7 +190,7 @@ DropList MembersOf(Family family, const BGPColors &colors, const Paper &paper)
     if (family == Family::OTHER)
         return ListOf(colors, 1, isMember);
     DropList list = ListOf(colors, MAX_DROP_COLORS, [&](const BGPColorInfo &color) {
-        return isMember(color) && RgbOf(color)[ChannelOf(family)] >= 80;
+        return isMember(color) && ChannelsOf(RgbOf(color))[ChannelOf(family)] >= 80;
     });
     if (list.nCount == 0)
         list = ListOf(colors, MAX_DROP_COLORS, isMember);
@@ -201,7 +204,7 @@ const DropList &ReferenceColors(Family family)
     return REFERENCE_COLORS[ChannelOf(family)];
 }
 
-Selection SelectDropColors(BGPColors found, const Triple &background, Family wanted)
+Selection SelectDropColors(BGPColors found, Rgb background, Family wanted)
 {
     const auto isSmall = [](const BGPColorInfo &color) { return color.lRegionSizeRatio < SMALLEST_SHARE; };
     found.nCount = int(std::ranges::find_if(found, isSmall) - found.begin());

@@ -18,5 +18,5 @@ struct Selection {
 };
 
 // The found colours are the largest first. With Family::NONE the page's own main family is taken, if it has one.
-Selection SelectDropColors(BGPColors found, const Triple &background, Family wanted);
+Selection SelectDropColors(BGPColors found, Rgb background, Family wanted);
 } // namespace dropout

@@ -18,11 +18,15 @@ class HueWindow
     template <class Request>
     explicit HueWindow(const Request &request)
         : m_color(PercentHsv(request.RDropValue, request.GDropValue, request.BDropValue)),
-          m_nTolerance(request.DropTolerance), m_nCentre(Raised(m_color.nHue))
+          m_nTolerance(request.DropTolerance)
     {
     }
 
-    bool Holds(const Hsv &pixel) const { return std::abs(Raised(pixel.nHue) - m_nCentre) <= m_nTolerance; }
+    bool Holds(const Hsv &pixel) const
+    {
+        const int nApart = std::abs(pixel.nHue - m_color.nHue);
+        return std::min(nApart, 360 - nApart) <= m_nTolerance; // the shorter way round the circle
+    }
     bool HoldsColored(const Hsv &pixel) const { return Holds(pixel) & (pixel.nSaturation > PALE); }
     bool IsColorless() const { return m_color.nSaturation < 5; }
 
@@ -34,10 +38,8 @@ class HueWindow
     }
 
   private:
-    int Raised(int nHue) const { return nHue + (nHue < m_nTolerance ? 360 : 0); } // for a window that lies across 0
-
     Hsv m_color;
-    int m_nTolerance, m_nCentre;
+    int m_nTolerance;
 };
 
 // What a keep leaves standing besides its colour.
@@ -122,49 +124,50 @@ void KeepOnBW(const ConstPage &src, const Page &plane, const NIBWOUTPUT &, HueWi
 
 // ---- The log ----
 
-#define LOG_WORKER(...) QM_LOG_AS(LOG_PLAIN, szWorker, __VA_ARGS__)
-
 void LogGrayRequest(const char *szWorker, const NIOUTIMAGE &out)
 {
     const NIGRAYOUTPUT &request = out.Gray;
-    LOG_WORKER("In: : OutMode=%d, ColorFilter=%d, BackgoundLevel=%d\n", out.OutMode, request.ColorFilter,
-               request.BackgroundLevel);
+    QM_LOG_AS(LOG_PLAIN, szWorker, "In: : OutMode=%d, ColorFilter=%d, BackgoundLevel=%d\n", out.OutMode,
+              request.ColorFilter, request.BackgroundLevel);
     if (request.ColorFilter == COLORFILTER_CUSTOM)
-        LOG_WORKER("In: RDropValue=%d, GDropValue=%d, BDropValue=%d, DropTolerance=%d\n", request.RDropValue,
-                   request.GDropValue, request.BDropValue, request.DropTolerance);
+        QM_LOG_AS(LOG_PLAIN, szWorker, "In: RDropValue=%d, GDropValue=%d, BDropValue=%d, DropTolerance=%d\n",
+                  request.RDropValue, request.GDropValue, request.BDropValue, request.DropTolerance);
     else if (request.ColorFilter != COLORFILTER_NONE)
-        LOG_WORKER("In: DropThreshold=%d, \n", request.DropThreshold);
+        QM_LOG_AS(LOG_PLAIN, szWorker, "In: DropThreshold=%d, \n", request.DropThreshold);
 }
 
 void LogBWRequest(const char *szWorker, const NIOUTIMAGE &out)
 {
     const NIBWOUTPUT &request = out.BW;
-    LOG_WORKER("In: OutMode=%d, ColorFilter=%d, BackgroundLevel=%d\n", out.OutMode, request.ColorFilter,
-               out.Gray.BackgroundLevel);
+    QM_LOG_AS(LOG_PLAIN, szWorker, "In: OutMode=%d, ColorFilter=%d, BackgroundLevel=%d\n", out.OutMode,
+              request.ColorFilter, out.Gray.BackgroundLevel);
     if (request.ColorFilter == COLORFILTER_CUSTOM)
-        LOG_WORKER(": RDropValue=%d, GDropValue=%d, BDropValue=%d, DropTolerance=%d, BWThreshold=%d\n",
-                   request.RDropValue, request.GDropValue, request.BDropValue, request.DropTolerance,
-                   request.Threshold);
+        QM_LOG_AS(LOG_PLAIN, szWorker,
+                  ": RDropValue=%d, GDropValue=%d, BDropValue=%d, DropTolerance=%d, BWThreshold=%d\n",
+                  request.RDropValue, request.GDropValue, request.BDropValue, request.DropTolerance, request.Threshold);
     else if (request.ColorFilter == COLORFILTER_NONE)
-        LOG_WORKER(": BWThreshold=%d\n", request.Threshold);
+        QM_LOG_AS(LOG_PLAIN, szWorker, ": BWThreshold=%d\n", request.Threshold);
 }
 
 void LogPacking(const char *szWorker, const ConstPage &src, const ConstPage &bw, const NIDATA &ni, int nThreshold)
 {
     const NIOUTIMAGE &out = ni.OutImage;
-    LOG_WORKER(": inbytesperline=%d, pNi->InImage.BytesPerLine=%d\n", src.nBytesPerLine, ni.InImage.BytesPerLine);
-    LOG_WORKER(": outbytesperline=%d, pNi->OutImage.BW.BytesPerLine=%d\n", bw.nBytesPerLine, out.BW.BytesPerLine);
-    LOG_WORKER(": O_Width=%d, N_Width=%d\n", src.nWidth, bw.nWidth);
-    LOG_WORKER(": pNi->OutImage.OutMode=%d\n", out.OutMode);
-    LOG_WORKER(": Length=%d\n", bw.nHeight);
-    LOG_WORKER(": Length=%d\n, N_Width=%d\n, outbytesperline=%d\n, threshold=%d\n, , (BYTE)threshold=%d\n, "
-               "pNi->OutImage.BW.BackgroundColor=%d\n",
-               bw.nHeight, bw.nWidth, bw.nBytesPerLine, nThreshold, nThreshold, out.BW.BackgroundColor);
+    QM_LOG_AS(LOG_PLAIN, szWorker, ": inbytesperline=%d, pNi->InImage.BytesPerLine=%d\n", src.nBytesPerLine,
+              ni.InImage.BytesPerLine);
+    QM_LOG_AS(LOG_PLAIN, szWorker, ": outbytesperline=%d, pNi->OutImage.BW.BytesPerLine=%d\n", bw.nBytesPerLine,
+              out.BW.BytesPerLine);
+    QM_LOG_AS(LOG_PLAIN, szWorker, ": O_Width=%d, N_Width=%d\n", src.nWidth, bw.nWidth);
+    QM_LOG_AS(LOG_PLAIN, szWorker, ": pNi->OutImage.OutMode=%d\n", out.OutMode);
+    QM_LOG_AS(LOG_PLAIN, szWorker, ": Length=%d\n", bw.nHeight);
+    QM_LOG_AS(LOG_PLAIN, szWorker,
+              ": Length=%d\n, N_Width=%d\n, outbytesperline=%d\n, threshold=%d\n, , (BYTE)threshold=%d\n, "
+              "pNi->OutImage.BW.BackgroundColor=%d\n",
+              bw.nHeight, bw.nWidth, bw.nBytesPerLine, nThreshold, nThreshold, out.BW.BackgroundColor);
 }
 
 std::int32_t LogResult(const char *szWorker, std::int32_t lResult)
 {
-    LOG_WORKER("Out, return=%d\n", lResult);
+    QM_LOG_AS(LOG_PLAIN, szWorker, "Out, return=%d\n", lResult);
     return lResult;
 }
 
@@ -246,7 +249,7 @@ Outcome DoAdvColorDrop(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni)
 {
     using namespace dropout;
     LogSource(LOG_HERE, ni);
-    WriteDebugLog(LOG_PLAIN, "", "", ", pNi->OutImage.BW.Mode=%d\n", ni.OutImage.BW.Mode); // goes on with that line
+    QM_LOG(LOG_BARE_TEXT, ", pNi->OutImage.BW.Mode=%d\n", ni.OutImage.BW.Mode); // goes on with that line
     return LogOutcome(LOG_HERE, ConvertToGrayOrBW(src, pDes, ni, SingleColor(SingleColor::DROP)));
 }
 

@@ -12,6 +12,8 @@
 #include <cstdlib>
 #include <optional>
 
+namespace filtering
+{
 namespace
 {
 struct Rule {
@@ -204,11 +206,6 @@ bool KnowsSequence(const ConstPage &page, int nSequence)
            (nSequence == SEQUENCE_XRGB && page.PixelBytes() != 3);
 }
 
-int QMFBlur_8u_C1(const ConstPage &src, const Page &dst, int nRadius, int nAmount)
-{
-    return RunFilter(LOG_HERE, src, dst, std::nullopt, Blur(nRadius, nAmount));
-}
-
 int QMFBlur_8u_C3(const ConstPage &src, const Page &dst, int nSequence, int nRadius, int nAmount)
 {
     return RunFilter(LOG_HERE, src, dst, nSequence, Blur(nRadius, nAmount));
@@ -232,4 +229,11 @@ int QMFUnsharpMask_8u_C1(const ConstPage &src, const Page &dst, int nRadius, int
 int QMFUnsharpMask_8u_C3(const ConstPage &src, const Page &dst, int nSequence, int nRadius, int nThreshold, int nAmount)
 {
     return RunFilter(LOG_HERE, src, dst, nSequence, Sharpen(nRadius, nAmount, nThreshold));
+}
+} // namespace filtering
+
+int QMFBlur_8u_C1(const ConstPage &src, const Page &dst, int nRadius, int nAmount)
+{
+    using namespace filtering;
+    return RunFilter(LOG_HERE, src, dst, std::nullopt, Blur(nRadius, nAmount));
 }

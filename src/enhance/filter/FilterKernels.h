@@ -4,6 +4,8 @@
 
 #include "image/Page.h"
 
+namespace filtering
+{
 // The channel sequences that the colour forms know. With the first, three bytes of a pixel are filtered each by itself;
 // with the others the luma alone. A fourth byte becomes 0 where the sequence names it, and is copied otherwise.
 constexpr int SEQUENCE_BYTES = 0;
@@ -23,3 +25,4 @@ int QMFSharpen_8u_C3(const ConstPage &src, const Page &dst, int nSequence, int n
 int QMFUnsharpMask_8u_C1(const ConstPage &src, const Page &dst, int nRadius, int nThreshold, int nAmount);
 int QMFUnsharpMask_8u_C3(const ConstPage &src, const Page &dst, int nSequence, int nRadius, int nThreshold,
                          int nAmount);
+} // namespace filtering

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 
+namespace filtering
+{
 namespace
 {
 
@@ -119,3 +121,4 @@ void fConvolveAtCenter_8u(const ConstPage &src, const Page &dst, int nRadius)
             pfnSmoothStrip(src, dst, x, yFrom, yTo);
     });
 }
+} // namespace filtering

@@ -5,6 +5,8 @@
 
 #include <array>
 
+namespace filtering
+{
 constexpr int MAX_FILTER_RADIUS = 7;
 constexpr int FILTER_BITS = 12; // behind the point, in weights
 
@@ -47,3 +49,4 @@ constexpr bool IsFilterRadius(int nRadius)
 
 // Gray planes of one size that do not overlap. Radius 1 weighs by 1-2-1 both ways. Edge pixels go on beyond the edge.
 void fConvolveAtCenter_8u(const ConstPage &src, const Page &dst, int nRadius);
+} // namespace filtering

@@ -191,9 +191,8 @@ Range Capped(Range range, std::uint8_t byBackgroundLevel)
 {
     constexpr int USUAL_BACKGROUND = 230, NARROW = 72, NARROW_SHADOW = 96;
     range.nHighlight = std::min<int>(range.nHighlight, byBackgroundLevel ? byBackgroundLevel : USUAL_BACKGROUND);
-    if (range.nShadow < 0)
-        range.nShadow = NARROW_SHADOW;
-    else if (range.nHighlight - range.nShadow < NARROW)
+    range.nShadow = std::max(range.nShadow, 0);
+    if (range.nHighlight - range.nShadow < NARROW)
         range.nShadow = std::min(range.nShadow, NARROW_SHADOW);
     return range;
 }

@@ -262,10 +262,8 @@ ToneTable PhotoTable(const Page &sample, int nPageWidth)
     return both;
 }
 
-void LogPage(const LogPlace &entry, unsigned unNumber, const ConstPage &page)
+void LogPage(const ConstPage &page)
 {
-    WriteDebugLog(LOG_PHOTO_CALL, "", "", "Page: %u \n", unNumber);
-    LOG_PHOTO_ARROW(LOG_PHOTO_CALL, "=>", entry, "in \n");
     QM_LOG_AT(LOG_PHOTO_CALL, "IsBrontavel=%d \n", DeviceGroupFlag.load());
     QM_LOG_AT(LOG_PHOTO_SIZES, "nSize(=width*height)=%lld\n", 1LL * page.nWidth * page.nHeight);
     QM_LOG_AT(LOG_PHOTO_SIZES, "resolution_option=%d,times=%d\n", std::min(page.nWidth, page.nHeight) < 1000 ? -1 : 0,
@@ -285,8 +283,9 @@ std::int32_t PhotoGray(const ConstPage &src, const Page &dst)
     if (src.IsEmpty())
         return 0;
     const unsigned unNumber = ++unPhotosSeen;
-    if (DebugLevel != 0)
-        LogPage(LOG_HERE, unNumber, src);
+    QM_LOG((LogForm{LOG_PHOTO_CALL, nullptr, LogHead::NONE}), "Page: %u \n", unNumber);
+    LogScope scope(LOG_PHOTO_CALL, LOG_HERE, PHOTO_CALL);
+    LogPage(src);
     Dump("PGInput", unNumber, src);
 
     const PageBuffer sample = ReduceEnlarge(src);
@@ -294,12 +293,11 @@ std::int32_t PhotoGray(const ConstPage &src, const Page &dst)
         QM_LOG_AT(LOG_PHOTO_SIZES, "uCopyInput fail.\n");
         if (dst.pPixels != src.pPixels)
             CopyPixels(src, dst);
-        LOG_PHOTO_ARROW(LOG_PHOTO_CALL, "<=", LOG_HERE, "out(return value=1) \n");
+        scope.OutAs("out(return value=1) \n");
         return ERR_LOWMEMORY;
     }
     Dump("PGReduceEnlarge", unNumber, sample);
     FinalColor(src, dst, PhotoTable(sample, src.nWidth));
     Dump("PGOutput", unNumber, dst);
-    LOG_PHOTO_ARROW(LOG_PHOTO_CALL, "<=", LOG_HERE, "out(return value=0)\n");
     return 0;
 }

@@ -138,7 +138,7 @@ int HighlightThreshold()
 
 void Initial(PhotoHistogram &histogram, LevelCounts counts)
 {
-    const PhotoScope scope(LOG_HERE);
+    const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     counts[0] = counts[255] = 0; // clipped pixels and fill say nothing about the tones
     histogram.counts = counts;
     std::iota(histogram.table.begin(), histogram.table.end(), 0);
@@ -152,7 +152,7 @@ void Initial(PhotoHistogram &histogram, LevelCounts counts)
 
 void FindMax(PhotoHistogram &histogram)
 {
-    const PhotoScope scope(LOG_HERE);
+    const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     const auto find = [&](int nFirst, int &nPeak) {
         const int nHighest = Climb(histogram.counts, nFirst, nFirst, 254);
         if (histogram.counts[nHighest] != 0)
@@ -166,7 +166,7 @@ void FindMax(PhotoHistogram &histogram)
 
 CountedPixels ScaleSum(const LevelCounts &counts)
 {
-    const PhotoScope scope(LOG_HERE);
+    const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     const CountedPixels pixels{SumOfCounts(counts, 0, HighlightThreshold()), SumOfCounts(counts, 0, 255)};
     QM_LOG_AT(LOG_PHOTO_VALUES, "*tmp =%u\n%23s*tmp2 =%u\n", pixels.unDark, "", pixels.unAll);
     return pixels;
@@ -174,7 +174,7 @@ CountedPixels ScaleSum(const LevelCounts &counts)
 
 HighlightMark MarkOnIt(const PhotoHistogram &histogram)
 {
-    const PhotoScope scope(LOG_HERE);
+    const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     // Smoothing may have moved the peaks a little.
     const LevelCounts &counts = histogram.counts;
     const int nTop = Climb(counts, histogram.nTop, histogram.nTop - 2, histogram.nTop + 2);

@@ -16,7 +16,7 @@ namespace
 // The first pixel of each cell, half and half with the mean of its eight neighbours where it has them.
 void ShrinkingOri(const ConstPage &page, const Page &sample)
 {
-    const PhotoScope scope(LOG_HERE, LOG_PHOTO_INNER_STEP);
+    const LogScope scope(LOG_PHOTO_INNER_STEP, LOG_HERE, PHOTO_STEP);
     const int nStepX = page.nWidth / sample.nWidth, nStepY = page.nHeight / sample.nHeight;
     ForRows(sample.nHeight, [&](int nRow) {
         const int y = nRow * nStepY, nColumns = sample.nWidth, xLast = page.nWidth - 1;
@@ -109,7 +109,7 @@ void LogWedges(const CornerWedges &wedges)
 
 CornerWedges FindWedges(const LogPlace &place, const ConstPage &sample, std::uint8_t byLevel, bool bMustBeFilled)
 {
-    LOG_PHOTO_ARROW(LOG_PHOTO_STEP, "->", place, "in\n");
+    LogScope scope(LOG_PHOTO_STEP, place, PHOTO_STEP);
     CornerWedges wedges;
     for (int nCorner = 0; nCorner < 4; ++nCorner) {
         const auto isWedge = [&](int x, int y) {
@@ -132,14 +132,14 @@ CornerWedges FindWedges(const LogPlace &place, const ConstPage &sample, std::uin
     }
     if (wedges.nFound != 0)
         LogWedges(wedges);
-    LOG_PHOTO_ARROW(LOG_PHOTO_STEP, "<-", place, "out(return sum= %d)\n", wedges.nFound);
+    scope.OutAs("out(return sum= %d)\n", wedges.nFound);
     return wedges;
 }
 } // namespace
 
 PageBuffer ReduceEnlarge(const ConstPage &page)
 {
-    const PhotoScope scope(LOG_HERE);
+    const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     const int nLongSide = std::max(page.nWidth, page.nHeight), nDivisor = nLongSide / 1000;
     const int nFactor = (2000 + nLongSide - 1) / nLongSide;
     const auto scaled = [=](int nSide) { return nDivisor > 0 ? std::max(nSide / nDivisor, 1) : nSide * nFactor; };
@@ -168,7 +168,7 @@ int CountFillRows(const ConstPage &packed)
 
 std::array<int, 4> CheckEdge(const ConstPage &sample)
 {
-    const PhotoScope scope(LOG_HERE, LOG_PHOTO_INNER_STEP);
+    const LogScope scope(LOG_PHOTO_INNER_STEP, LOG_HERE, PHOTO_STEP);
     std::array<EdgeStep, 4> steps;
     std::array<int, 4> inner, bands;
     ForRows(4, [&](int i) { steps[i] = FindStep(sample, PhotoEdge(i)); });

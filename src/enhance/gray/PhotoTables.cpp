@@ -181,10 +181,9 @@ void MoveCounts(PhotoHistogram &histogram, const Range &range)
 
 void auto_level(PhotoHistogram &histogram, const PhotoSize &size, ToneStretch stretch, std::uint32_t unKnownDark)
 {
-    LOG_PHOTO_ARROW(LOG_PHOTO_STEP, "->", LOG_HERE, "in\n");
+    LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     if (histogram.nTop <= 10) {
         QM_LOG_AT(LOG_PHOTO_VALUES, "top <= 10\n");
-        LOG_PHOTO_ARROW(LOG_PHOTO_STEP, "<-", LOG_HERE, "out\n");
         return;
     }
     const std::optional<Plan> plan = PlanStretch(histogram, size, stretch, unKnownDark);
@@ -196,12 +195,12 @@ void auto_level(PhotoHistogram &histogram, const PhotoSize &size, ToneStretch st
         StretchTable(histogram.table, *plan);
         MoveCounts(histogram, plan->range);
     }
-    LOG_PHOTO_ARROW(LOG_PHOTO_STEP, "<-", LOG_HERE, "out (tag=%d)\n\n", !plan);
+    scope.OutAs("out (tag=%d)\n\n", !plan);
 }
 
 void highlight_up(PhotoHistogram &histogram, int nLevel)
 {
-    const PhotoScope scope(LOG_HERE);
+    const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     const LevelCounts before = std::exchange(histogram.counts, {});
     for (int i = 0; i < 256; ++i)
         histogram.table[i] = i > nLevel ? 255 : std::uint8_t(histogram.table[i] + 255 - nLevel);

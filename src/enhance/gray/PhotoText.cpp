@@ -96,7 +96,7 @@ struct Evidence {
 
 bool CheckWord(const ConstPage &sample, int nFillRows, int nTopHighlight)
 {
-    const PhotoScope scope(LOG_HERE);
+    const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);
     const int nShortSide = std::min(sample.nWidth, sample.nHeight), nBodyHeight = sample.nHeight - nFillRows;
     const int nSide = nShortSide > 1000 ? std::min(nShortSide / 150, MAX_BLOCK_SIDE) : std::min(nShortSide, 10);
     Evidence evidence{std::uint32_t(sample.nWidth), std::uint32_t(sample.nHeight), std::uint32_t(nBodyHeight)};

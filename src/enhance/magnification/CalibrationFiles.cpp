@@ -117,7 +117,7 @@ std::string WithSection(std::string_view text, const std::string &header, const 
 
 bool WriteIMPData(const std::string &path, const std::string &oldText, int nResolution, const ChartBlocks &chart)
 {
-    const ProofreadScope scope(__func__);
+    const LogScope scope(LOG_API, LOG_HERE, PROOFREAD_STEP);
     std::string keys = KeyLine(Named("NewTotalPixelCnt", nResolution),
                                std::int64_t(chart.nBlocks) * chart.nStandardWidth * chart.nStandardHeight);
     for (const auto &count : COUNTS)
@@ -127,7 +127,7 @@ bool WriteIMPData(const std::string &path, const std::string &oldText, int nReso
 
 bool WriteIMVData(const std::string &path, int nResolution, const ChartBlocks &chart)
 {
-    const ProofreadScope scope(__func__);
+    const LogScope scope(LOG_API, LOG_HERE, PROOFREAD_STEP);
     std::string text;
     for (int nValue = 0; nValue < BLOCK_VALUES; ++nValue) {
         text += Header(BlockSection(nValue, nResolution)) + LINE_END;

@@ -48,16 +48,5 @@ std::int32_t IM_ReadBlockArrays(const CalibrationFiles &files, int nResolution, 
 // Other resolutions stay in the main file. After a failure both files are as they were.
 bool WriteCalibration(const CalibrationFiles &files, int nResolution, const ChartBlocks &chart);
 
-// Writes "start" and "end" round a step of the proofread.
-class ProofreadScope
-{
-  public:
-    explicit ProofreadScope(const char *szStep) : m_szStep(szStep) { QM_LOG_AT(LOG_API, "%s start\n", m_szStep); }
-    ProofreadScope(const ProofreadScope &) = delete;
-    ProofreadScope &operator=(const ProofreadScope &) = delete;
-    ~ProofreadScope() { QM_LOG_AT(LOG_API, "%s end\n", m_szStep); }
-
-  private:
-    const char *m_szStep;
-};
+inline constexpr LogWording PROOFREAD_STEP = {.szIn = "start\n", .szOut = "end\n"};
 } // namespace magnification

@@ -186,8 +186,10 @@ void FillBlockRow(std::uint8_t *pDst, const ConstPage &src, const Line &row, std
 
 PageBuffer FillBlocks(const ConstPage &src, const Axis &across, const Axis &down)
 {
-    QM_LOG_AT(LOG_API, "revision start\n");
     PageBuffer result = MakePage(across.nResultSize, down.nResultSize, src.format);
+    if (!result)
+        return {};
+    QM_LOG_AT(LOG_API, "revision start\n");
     ForRows(result.nHeight, [&](int y) {
         const Block &band = std::ranges::upper_bound(down.Blocks(), y, {}, &Block::nResult)[-1];
         for (const Block &block : across.Blocks())
@@ -212,7 +214,8 @@ PageBuffer IM_ReviseImage(const ConstPage &src, int nResolution, const IMCalibra
     QM_LOG_AT(LOG_API, "width/height (%d/%d) --> (%d/%d)\n", src.nWidth, src.nHeight, across.nResultSize,
               down.nResultSize);
     PageBuffer result = FillBlocks(src, across, down);
-    QM_LOG_AT(LOG_API, "Revision Image End\n");
+    if (result)
+        QM_LOG_AT(LOG_API, "Revision Image End\n");
     return result;
 }
 
@@ -284,8 +287,13 @@ PageBuffer IM_ImageMagnification(const ConstPage &src, const MagnificationParame
     if (!pCalibration || src.IsEmpty())
         return PassUnchanged(src);
     PageBuffer result = IM_ReviseImage(src, parameters.Resolution, *pCalibration);
-    QM_LOG_AT(LOG_API, "%s\n", result ? "IM_ImageMagnification Completeness" : "image revision failed");
-    if (result)
-        QM_LOG_AT(LOG_API, "return : 0\n");
+    if (!result) {
+        QM_LOG_AT(LOG_API, "image magnification allocate error\n");
+        QM_LOG_AT(LOG_API, "IMRevisionImageAccordingToCenter failed\n");
+        QM_LOG_AT(LOG_API, "image revision failed\n");
+        return {};
+    }
+    QM_LOG_AT(LOG_API, "IM_ImageMagnification Completeness\n");
+    QM_LOG_AT(LOG_API, "return : 0\n");
     return result;
 }

@@ -66,7 +66,7 @@ Track ColumnOf(const ConstPage &chart, int x)
 // Where the search meets nothing but white, the first line is taken to lie on the edge of the scan.
 Seat InitPreprocess(const ConstPage &chart, Seat seat, int nMask, const Pitch &pitch)
 {
-    const ProofreadScope scope(__func__);
+    const LogScope scope(LOG_API, LOG_HERE, PROOFREAD_STEP);
     const int nHalf = int(pitch.dPixels) / 2, nReach = nHalf + nMask - 2;
     return {RowOf(chart, seat.y + nHalf).Darkest(seat.x, seat.x + nReach).value_or(0),
             ColumnOf(chart, seat.x + nHalf).Darkest(seat.y, seat.y + nReach).value_or(0)};
@@ -124,7 +124,7 @@ void MeasureBlocks(const ChartBlocks &chart, const GridLines &across, const Grid
 // The standard is the whole number next to the true pitch, on the side where most blocks are.
 void ComputeBlockVariationData(ChartBlocks &chart, const Pitch &pitch)
 {
-    const ProofreadScope scope(__func__);
+    const LogScope scope(LOG_API, LOG_HERE, PROOFREAD_STEP);
     const auto isLarger = [&](int nSize) { return nSize > pitch.dPixels; };
     const auto nLarger =
         std::ranges::count_if(chart.Of(BWX), isLarger) + std::ranges::count_if(chart.Of(BHY), isLarger);
@@ -161,7 +161,7 @@ std::int32_t MeasureChart(ChartBlocks &blocks, const ConstPage &chart, const Cha
 
 std::int32_t Proofread_Main(const ConstPage &chart, int nResolution, int nChartType, const std::string &folder)
 {
-    const ProofreadScope scope(__func__);
+    const LogScope scope(LOG_API, LOG_HERE, PROOFREAD_STEP);
     if (nChartType != 1 && nChartType != 2) {
         QM_LOG_AT(LOG_API, "no chart tpye error!\n");
         return ERR_NOTSUPPORT;

@@ -15,13 +15,7 @@ constexpr int WT_BUFFERTOOSMALL = -13; // the caller's buffer
 constexpr int WT_SWITCHEDOFF = -20;    // a debug output that its caller has not asked for
 constexpr int WT_BADSEED = -24;        // the seed pixel carries the mark already, or lacks the flags looked for
 
+// A line of the toolkit and of the modules on it: the place in a line of its own, then the text, which begins with
+// a blank and ends its line itself:
+//     QM_LOG(WT_LINE, " WTGrayToBW_V2 ==> In\n");
 constexpr LogForm WT_LINE = {LOG_PLAIN, nullptr, LogHead::PLACE_ABOVE};
-
-// A line of the toolkit and of the modules on it: the place in a line of its own, then the text, which ends its line
-// itself.
-#define WT_LOG(szFormat, ...)                                                                                          \
-    do {                                                                                                               \
-        if (IsLogging())                                                                                               \
-            WriteDebugLog(LOG_PLAIN, "", "", "\n[%s:%d]\n " szFormat, __FILE_NAME__,                                   \
-                          __LINE__ __VA_OPT__(, ) __VA_ARGS__);                                                        \
-    } while (false)

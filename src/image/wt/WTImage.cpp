@@ -119,7 +119,7 @@ bool MakePixels(WTImage *pImage)
 
 int WTBWTo2ValueGray(const WTImage *pSource, WTImage *pTarget, std::int32_t iTargetBytesPerLine)
 {
-    WT_LOG("WTBWTo2ValueGray ==> In\n");
+    QM_LOG(WT_LINE, " WTBWTo2ValueGray ==> In\n");
     pTarget->byBitsPerPixel = 8;
     pTarget->iWidth = pSource->iWidth;
     pTarget->iHeight = pSource->iHeight;
@@ -127,19 +127,19 @@ int WTBWTo2ValueGray(const WTImage *pSource, WTImage *pTarget, std::int32_t iTar
     pTarget->wYRes = pSource->wYRes;
     pTarget->iBytesPerLine = iTargetBytesPerLine;
     if (!MakePixels(pTarget)) {
-        WT_LOG("Return ERROR (WT_LOWMEMORY)!\n");
-        WT_LOG("WTBWTo2ValueGray <== Out\n");
+        QM_LOG(WT_LINE, " Return ERROR (WT_LOWMEMORY)!\n");
+        QM_LOG(WT_LINE, " WTBWTo2ValueGray <== Out\n");
         return WT_LOWMEMORY;
     }
     for (int y = 0; y < pTarget->iHeight; ++y)
         SpreadRow(pTarget->Row(y), pSource->Row(y), pTarget->iWidth, iTargetBytesPerLine);
-    WT_LOG("WTBWTo2ValueGray <== Out(Success)\n");
+    QM_LOG(WT_LINE, " WTBWTo2ValueGray <== Out(Success)\n");
     return WT_SUCCESS;
 }
 
 int WTGrayToBW_V2(const ConstPage &map, std::int32_t iTargetBytesPerLine, std::uint8_t **ppTarget)
 {
-    WT_LOG("WTGrayToBW_V2 ==> In\n");
+    QM_LOG(WT_LINE, " WTGrayToBW_V2 ==> In\n");
     const int iHeight = map.nHeight;
     if (!*ppTarget && FitsBlock(iTargetBytesPerLine, iHeight))
         *ppTarget = static_cast<std::uint8_t *>(
@@ -148,7 +148,7 @@ int WTGrayToBW_V2(const ConstPage &map, std::int32_t iTargetBytesPerLine, std::u
         return WT_LOWMEMORY;
     for (std::int64_t y = 0; y < iHeight; ++y)
         PackRow(*ppTarget + y * iTargetBytesPerLine, map.Row(int(y)), map.nWidth, iTargetBytesPerLine);
-    WT_LOG("WTGrayToBW_V2 <== Out\n");
+    QM_LOG(WT_LINE, " WTGrayToBW_V2 <== Out\n");
     return WT_SUCCESS;
 }
 

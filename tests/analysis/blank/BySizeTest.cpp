@@ -1,6 +1,7 @@
 #include "analysis/blank/size/BySize.h"
 
 #include "bilevel/g4/G4Encoder.h"
+#include "support/DebugLog.h"
 #include "support/Pages.h"
 
 #include <gtest/gtest.h>
@@ -11,7 +12,8 @@ using namespace blank;
 
 BlankVerdict CountSmallPage(const DrawnPage &page, double dUser)
 {
-    return small_size_count({page.View(), 300, dUser, 0, 1, {StepLog::METHOD, LOG_HERE}});
+    LogScope scope(LOG_METHOD, LOG_HERE);
+    return small_size_count({page.View(), 300, dUser, 0, 1, scope});
 }
 
 TEST(BlankBySize, TheRarerToneOfASmallPageMayCoverItsShare)
@@ -34,7 +36,8 @@ TEST(BlankBySize, TheShareIsOfTheWholeWidthAlsoWhereTheLinesEndEarly)
     page.Fill(0, 10, 12, 199, 0); // 4 % of 199 x 300
     ConstPage wider = page.View();
     wider.nWidth = 199;
-    EXPECT_EQ(small_size_count({wider, 300, 2.0, 0, 1, {StepLog::METHOD, LOG_HERE}}), BLANK);
+    LogScope scope(LOG_METHOD, LOG_HERE);
+    EXPECT_EQ(small_size_count({wider, 300, 2.0, 0, 1, scope}), BLANK);
 }
 
 TEST(BlankBySize, AWhitePageCostsABitARow)
@@ -73,5 +76,20 @@ TEST(BlankBySize, CutsAtTheFootOfADarkPeak)
     }
     EXPECT_EQ(BinaryThreshold(rising.View()), 35);
     EXPECT_EQ(BinaryThreshold(falling.View()), 21);
+}
+
+TEST(BlankBySize, LeavesItsTracesInTheDebugFolder)
+{
+    const DebugLog log(DEBUG_IMAGES | 3);
+    const DrawnPage page(200, 100, Format::BW, 0);
+    LogScope scope(LOG_METHOD, LOG_HERE, METHOD_STEP);
+    ASSERT_EQ(ref_size_route({page.View(), 300, 2.0, 1000, 7, scope}), BLANK);
+    EXPECT_TRUE(log.Text("BPBW2Gray_7.tif").ends_with(std::string(200 * 100, '\xFF')));
+    const std::string text = log.Text();
+    for (const char *szLine : {"      ->[", "] statistics2 in\n", "] statistics2 G4 out (It is Blank)\n", "\n   <=["})
+        EXPECT_NE(text.find(szLine), text.npos) << szLine;
+    EXPECT_EQ(text.find("statistics2 out"), text.npos);
+    EXPECT_EQ(text.find(" in\n"), text.rfind(" in\n"));
+    EXPECT_TRUE(text.ends_with(" ms \n"));
 }
 } // namespace

@@ -32,14 +32,14 @@ DrawnPage &AddBars(DrawnPage &page, int xLeft, int yTop, int nSide, int nLevel)
 
 TEST(BlankCurrent, LimitsFollowTheSensitivity)
 {
+    LogScope scope(LOG_METHOD, LOG_HERE);
     constexpr struct {
         int nUser, nGradation, nArea, nDifference, nTransition;
     } CASES[] = {{0, 70, 1111, 35, 30},  {1, 70, 1111, 35, 30}, {2, 70, 1080, 35, 25}, {11, 80, 804, 35, 25},
                  {30, 100, 222, 35, 25}, {31, 130, 0, 35, 25},  {60, 170, 0, 35, 25},  {84, 180, 0, 35, 25},
                  {85, 180, 0, 17, 8},    {99, 180, 0, 10, 8},   {100, 180, 0, 1, 8},   {255, 180, 0, -67, 8}};
     for (const auto &c : CASES) {
-        const Limits limits =
-            LimitsFor({{nullptr, 1000, 1000}, 300, double(c.nUser), 0, 1, {StepLog::METHOD, LOG_HERE}});
+        const Limits limits = LimitsFor({{nullptr, 1000, 1000}, 300, double(c.nUser), 0, 1, scope});
         EXPECT_EQ(std::tuple(limits.nThresholdOfGradation, limits.nAreaTH, limits.nThresholdOfDifference,
                              limits.nThresholdOfTransition),
                   std::tuple(c.nGradation, c.nArea, c.nDifference, c.nTransition))
@@ -142,7 +142,8 @@ TEST(BlankCurrent, ARegionAtAStepOfToneNearTheTopIsTheShadowOfTheSheet)
     const auto isContent = [](int nAbove, int nBacking) {
         DrawnPage page(1000, 600, Format::GRAY, 200);
         AddBars(page.Fill(0, 0, 1000, 30, nAbove), 400, 60, 40, 20);
-        const Job job{page.View(), 300, 50.0, 0, 1, {StepLog::METHOD, LOG_HERE}};
+        LogScope scope(LOG_METHOD, LOG_HERE);
+        const Job job{page.View(), 300, 50.0, 0, 1, scope};
         page.Fill(390, 100, 60, 1, 20); // an edge through every column
         std::int64_t llAreaSum = 0;
         return IsContentOnPage({job, nBacking, LimitsFor(job)}, {9, PointList(0), {}}, {500, {}, 400, 60, 440, 100},

@@ -48,7 +48,7 @@ TEST(BlankEarlier, ABandDecidesAtFourPercentOfAWindow)
         page.Set(129, 140, 0); // where the second window of the top band begins
         AddDots(page, 140, 150, nDots);
         const Search search = PlanSearch(page.View(), 300, 0.25, 255);
-        EXPECT_EQ(SearchBands(search, {StepLog::TEST, LOG_HERE}), BlankIf(nDots < 656));
+        EXPECT_EQ(SearchBands(search), BlankIf(nDots < 656));
     }
 }
 

@@ -73,7 +73,8 @@ TEST(BlankVerdicts, APixelThatFindsTheListFullCountsAcrossAndDown)
     for (int y = 0; y < 118; ++y)
         for (int x = y % 2; x < 118; x += 2)
             chequered.Set(x, y, 100);
-    const blank::Job job{chequered.View(), 300, 50.0, 0, 1, {blank::StepLog::METHOD, LOG_HERE}};
+    LogScope scope(blank::LOG_METHOD, LOG_HERE);
+    const blank::Job job{chequered.View(), 300, 50.0, 0, 1, scope};
     blank::Analysis analysis{job, 0, LimitsFor(job), 1, CopyOfPage(job.page)};
     analysis.tones.nPeaks = 1; // leaves a margin of 9
     EXPECT_EQ(FindInformation(analysis)->list.llCount, 3001 + 2 * (100 * 100 - 3001));

@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace pagekind;
+
 namespace
 {
 constexpr Colour RED(220, 30, 30), CREAM(240, 220, 180);

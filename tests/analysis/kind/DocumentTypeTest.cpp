@@ -7,6 +7,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace pagekind;
+
 TEST(DocumentType, LooksAtEveryPageAsIfItWereAboutALetter)
 {
     constexpr struct {
@@ -76,7 +78,9 @@ TEST(DocumentType, AMarginIsAPhotosWhenItIsDarkOrUneven)
         {"just light enough", {{68, 90}, {70, 1}, {200, 9}}, false},
         {"too dark", {{67, 90}, {70, 1}, {200, 9}}, true},
         {"the peak above a mean of 67", {{0, 5}, {60, 20}, {68, 30}, {69, 40}}, false},
-        {"one level", {{255, 100}}, true},
+        {"one light level", {{255, 100}}, false},
+        {"one level that is just light enough", {{68, 100}}, false},
+        {"one dark level", {{67, 100}}, true},
     };
     for (const auto &c : CASES) {
         GrayHistogram histogram = {};

@@ -3,6 +3,8 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+using namespace orientation;
+
 TEST(AngleVotes, ChoosesTheBestOrARivalWithStrongerNeighbours)
 {
     const struct {

@@ -7,6 +7,8 @@
 #include <gtest/gtest.h>
 #include <zlib.h>
 
+using namespace orientation;
+
 namespace
 {
 // All characters of the templates, each once.

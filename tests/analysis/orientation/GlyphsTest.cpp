@@ -5,6 +5,8 @@
 #include <gtest/gtest.h>
 #include <set>
 
+using namespace orientation;
+
 namespace
 {
 std::vector<SCPoint> CornersOf(const GlyphOutline &outline)

@@ -9,6 +9,8 @@
 
 #include <algorithm>
 
+using namespace orientation;
+
 // Filled, 28 x 36 pixels. Holes are not drawn.
 inline void DrawGlyph(DrawnPage &page, int xLeft, int yTop, std::string_view name, Colour ink = 30)
 {

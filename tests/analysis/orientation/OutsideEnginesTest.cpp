@@ -1,11 +1,15 @@
 #include "analysis/orientation/Lettering.h"
 #include "analysis/orientation/NsOrientationEngine.h"
 #include "analysis/orientation/OdtextEngine.h"
+#include "base/CrashLog.h"
 #include "platform/Paths.h"
+#include "support/Files.h"
 
 #include <filesystem>
 #include <future>
 #include <gtest/gtest.h>
+
+using namespace orientation;
 
 namespace
 {
@@ -53,7 +57,9 @@ TEST(OutsideOrientation, ACrashOfOdtextEndsOneCallOnly)
 {
     const Installed engine("Odtext", "odtext.dll");
     const StartedLibrary library;
+    std::remove(CrashLogPath());
     EXPECT_EQ(Orient(AskingFor(-128)), FAULTED);
+    EXPECT_TRUE(ReadFile(CrashLogPath()).ends_with("Exception thrown by: AutoOrientation\n"));
     EXPECT_EQ(std::async(std::launch::async, Orient, AskingFor(0)).get(), (Outcome{0, SS_ORIENTATION0}));
 }
 
@@ -64,15 +70,24 @@ TEST(OutsideOrientation, ALibraryWithoutItsFunctionsIsNoEngine)
     EXPECT_EQ(Orient(LetteredPage()), (Outcome{0, SS_ORIENTATION0}));
 }
 
-TEST(OutsideOrientation, OdtextTurnsPages)
+TEST(OutsideOrientation, OdtextAloneTurnsPages)
 {
-    const Installed installed("Odtext", "odtext.dll");
-    OdtextEngine engine;
-    ASSERT_TRUE(engine.Load());
     const DrawnPage page(16, 8);
-    EXPECT_EQ(engine.AOOdtextRotate(page.View(), AngleType::RIGHT_ANGLES).nHeight, 16);
-    EXPECT_FALSE(engine.AOOdtextRotate(page.View(), AngleType::WHOLE_DEGREES));
-    engine.Unload();
+    EXPECT_EQ(DetectAngleRotate(page.View(), AngleType::RIGHT_ANGLES).outcome, NO_ORIENTATION_ENGINE);
+    {
+        const StartedLibrary library;
+        for (const RotatedPage &answer :
+             {DetectAngleRotate(page.View(), AngleType::RIGHT_ANGLES), NsOrientationEngine::AONsOriNoRotate()}) {
+            EXPECT_EQ(answer.outcome, SUCCESS);
+            EXPECT_FALSE(answer.page);
+        }
+    }
+    const Installed installed("Odtext", "odtext.dll");
+    const StartedLibrary library;
+    EXPECT_EQ(DetectAngleRotate(page.View(), AngleType::RIGHT_ANGLES).page.nHeight, 16);
+    const RotatedPage refused = DetectAngleRotate(page.View(), AngleType::WHOLE_DEGREES);
+    EXPECT_EQ(refused.outcome.lResult, ERR_ENGINE);
+    EXPECT_FALSE(refused.page);
 }
 
 TEST(OutsideOrientation, NsOrientationGetsWholeBytesWithOneForBlack)

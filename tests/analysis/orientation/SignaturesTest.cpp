@@ -7,6 +7,8 @@
 #include <gtest/gtest.h>
 #include <numeric>
 
+using namespace orientation;
+
 namespace
 {
 constexpr double PI = std::numbers::pi;

@@ -9,6 +9,8 @@
 #include <gtest/gtest.h>
 #include <vector>
 
+using namespace bilevel;
+
 namespace
 {
 using Bytes = std::vector<std::uint8_t>;

@@ -9,6 +9,8 @@
 #include <string>
 #include <vector>
 
+using namespace bilevel;
+
 namespace
 {
 // A page as text, one string a row: '#' is black.

@@ -10,6 +10,8 @@
 #include <cstdlib>
 #include <vector>
 
+using namespace bilevel;
+
 namespace reference
 {
 using Bytes = std::vector<std::uint8_t>;

@@ -10,6 +10,8 @@
 #include <gtest/gtest.h>
 #include <random>
 
+using namespace bilevel;
+
 namespace
 {
 using Bytes = std::vector<std::uint8_t>;

@@ -1,6 +1,7 @@
 #include "color/background/Repaint.h"
 
 #include "color/background/ColorMatch.h"
+#include "support/DebugLog.h"
 #include "support/Pages.h"
 
 #include <gtest/gtest.h>
@@ -66,7 +67,7 @@ TEST(TargetColors, DarkGroupsAreNoPaper)
     const BGPColors colors{3, {GrayColor(1, 1, 60, 20), GrayColor(2, 2, 10, 63), GrayColor(3, 3, 20, 180)}};
     const TargetColors targets = bgpSetPaddingColor({BackgroundMode::FILL_ALL_COLORS, {}, true}, colors, map.View());
     EXPECT_EQ(targets.colors.nCount, 1);
-    EXPECT_EQ(targets.fill.R, 180);
+    EXPECT_EQ(targets.fill.byRed, 180);
     EXPECT_EQ(map.pixels, (std::vector<std::uint8_t>{MASK_IN, MASK_IN, 3}));
 }
 
@@ -119,8 +120,17 @@ TEST(Repaint, RemovingAllRepeatsTheFourthBytesOfTheFirstRow)
 {
     std::uint8_t pixels[] = {7, 50, 50, 50, 8, 50, 50, 50, 9, 50, 50, 50, 9, 10, 20, 30};
     bgpRemoveAllRegion({1, 2, 3}, DrawnPage(2, 2).Fill(1, 1, 1, 1, MASK_OUT).View(),
-                       PackedView(pixels, 2, 2, Format::XRGB));
+                       PackedView(pixels, 2, 2, Format::XRGB), {300, 300});
     EXPECT_EQ(std::vector(pixels, std::end(pixels)),
               (std::vector<std::uint8_t>{7, 1, 2, 3, 8, 1, 2, 3, 7, 1, 2, 3, 8, 10, 20, 30}));
+}
+
+TEST(Repaint, RemovingAllDumpsThePageWithoutAndWithItsPrint)
+{
+    const DebugLog log(DEBUG_IMAGES | 6);
+    DrawnPage page(2, 2, Format::GRAY, 'i');
+    bgpRemoveAllRegion({'f', 0, 0}, DrawnPage(2, 2).Fill(1, 1, 1, 1, MASK_OUT).View(), page.View(), {300, 300});
+    EXPECT_TRUE(log.Text("QMBGP_E_ResetImage.tif").ends_with("ffff"));
+    EXPECT_TRUE(log.Text("QMBGP_E_RestoreImage.tif").ends_with("fffi"));
 }
 } // namespace

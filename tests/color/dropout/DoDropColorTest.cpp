@@ -10,7 +10,7 @@ using namespace dropout;
 namespace
 {
 // With this paper, pure cyan to drop and black to keep, the distance of a gray is 1.414 for each level below 200.
-constexpr Triple PAPER = {200, 200, 200};
+constexpr Rgb PAPER = {200, 200, 200};
 constexpr DropList CYAN = {1, {{{0, 200, 200}}}, {0, 0, 0}};
 
 // Columns: the form, distances 141, 71 and 28, and paper. The limits are 11 and 141.

@@ -7,12 +7,12 @@ using namespace dropout;
 
 namespace
 {
-constexpr Triple WHITE_PAPER = {240, 240, 240}, BLACK_INK = {40, 40, 40}, PENCIL = {170, 170, 175};
-constexpr Triple RED_INK = {210, 60, 60}, DARK_RED = {70, 10, 10}, ORANGE = {230, 120, 60};
-constexpr Triple GREEN_INK = {60, 170, 70}, BLUE_INK = {50, 80, 200}, VIOLET = {160, 50, 160};
+constexpr Rgb WHITE_PAPER = {240, 240, 240}, BLACK_INK = {40, 40, 40}, PENCIL = {170, 170, 175};
+constexpr Rgb RED_INK = {210, 60, 60}, DARK_RED = {70, 10, 10}, ORANGE = {230, 120, 60};
+constexpr Rgb GREEN_INK = {60, 170, 70}, BLUE_INK = {50, 80, 200}, VIOLET = {160, 50, 160};
 
 struct Found {
-    Triple rgb;
+    Rgb rgb;
     int nPercent;
 };
 
@@ -23,8 +23,8 @@ BGPColors ColorsOf(const std::vector<Found> &list)
         BGPColorInfo &color = colors[colors.nCount++];
         color.lIndex = colors.nCount;
         color.lRegionSizeRatio = nPercent;
-        color.R = std::uint8_t(rgb[0]), color.G = std::uint8_t(rgb[1]), color.B = std::uint8_t(rgb[2]);
-        color.LCC = RGBToLCC(rgb[0], rgb[1], rgb[2]);
+        color.R = rgb.byRed, color.G = rgb.byGreen, color.B = rgb.byBlue;
+        color.LCC = RGBToLCC(rgb.byRed, rgb.byGreen, rgb.byBlue);
         color.lC1C2Ratio = C1C2RatioOf(color.LCC);
         for (int i = 0; i < 3; ++i)
             color.lLCCRangeL[i] = color.LCC[i] - 6, color.lLCCRangeH[i] = color.LCC[i] + 6;
@@ -38,11 +38,11 @@ TEST(DropColorSelection, FindsTheColorsOfTheForm)
     using enum Family;
     const struct {
         const char *szName;
-        Triple paper;
+        Rgb paper;
         Family wanted;
         std::vector<Found> found;
         Family family;
-        std::vector<Triple> list;
+        std::vector<Rgb> list;
     } CASES[] = {
         {"only writing", WHITE_PAPER, NONE, {{BLACK_INK, 90}, {RED_INK, 1}}, NONE, {}},
         {"the sum counts", WHITE_PAPER, NONE, {{GREEN_INK, 40}, {RED_INK, 25}, {ORANGE, 20}}, RED, {RED_INK, ORANGE}},

@@ -8,6 +8,8 @@
 
 #include <gtest/gtest.h>
 
+using namespace filtering;
+
 namespace
 {
 DrawnPage Noise(int nWidth, int nHeight, Format format = Format::GRAY)

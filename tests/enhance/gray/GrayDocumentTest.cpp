@@ -35,6 +35,10 @@ TEST(GrayDocument, FindsHighlightAndShadow)
         {"narrow", {{130, 9, 500}, {160, 9, 500}}, {}, "Highlight=168, Shadow=96,"},
         {"peaks", LETTER, {.bAutoContrast = true}, "Highlight=210, Shadow=40,"},
         {"peaks, gently", LETTER, {.unPercent = 1, .bAutoContrast = true}, "Highlight=219, Shadow=31,"},
+        {"no shadow below black",
+         {{3, 2, 100}, {225, 9, 900}},
+         {.unPercent = 1, .bAutoContrast = true},
+         "Highlight=219, Shadow=0,"},
         {"black", {{0, 0, 1000}}, {}, "[black]"},
         {"dark with a hill", {{30, 9, 1000}}, {}, "Highlight=39, Shadow=21,"},
     };

@@ -2,6 +2,7 @@
 
 #include "enhance/magnification/Calibration.h"
 #include "enhance/magnification/CalibrationFiles.h"
+#include "support/DebugLog.h"
 #include "support/Files.h"
 #include "support/Pages.h"
 #include "support/ScarceMemory.h"
@@ -124,6 +125,22 @@ TEST_F(Magnification, LoadingWithoutMemoryLeavesNothing)
         EXPECT_EQ(IM_Initialize(folder.Path()), ERR_LOWMEMORY);
         EXPECT_EQ(FindCalibration(MAGNIFICATION_FEEDER, 300), nullptr);
         EXPECT_EQ(ScarceMemory::Live(), nLive);
+    }
+}
+
+TEST_F(Magnification, ACorrectionWithoutMemorySaysSoInTheLog)
+{
+    Calibrate(5, 103, 97);
+    const DrawnPage page(300, 300);
+    for (int nBlocks = 0;; ++nBlocks) {
+        const DebugLog log(1);
+        const ScarceMemory scarce(nBlocks);
+        const bool bMade = bool(IM_ImageMagnification(page.View(), {MAGNIFICATION_FEEDER, 0, 300, 0}));
+        for (const char *szLine : {"] image magnification allocate error\n",
+                                   "] IMRevisionImageAccordingToCenter failed\n", "] image revision failed\n"})
+            EXPECT_EQ(log.Text().find(szLine) == std::string::npos, bMade) << nBlocks << szLine;
+        if (bMade)
+            break;
     }
 }
 

@@ -8,8 +8,6 @@
 #include <optional>
 #include <span>
 
-#define BLANK_VALUE(szName, nValue) QM_LOG_AT(LOG_PLAIN, "in , " szName "= %d\n", int(nValue))
-
 namespace blank
 {
 constexpr std::uint8_t PAINTED = 255; // backing in the reduced page: no edge counts beside it

@@ -67,7 +67,7 @@ bool SeparateTwoPeaks(const ConstPage &reduced, int nBacking, Tones &tones)
 {
     if (tones.nValley == 0 || (tones.first.nLevel < 20 && tones.nValley < 35)) {
         tones.nValley = (tones.first.nLevel + tones.second.nLevel) / 2;
-        BLANK_VALUE("ValleyLevel", tones.nValley);
+        QM_LOG_AT(LOG_PLAIN, "in , ValleyLevel= %d\n", tones.nValley);
     }
     const PaperChoice choice = ChoosePaper(ProfileOf(reduced, tones.nValley), tones, nBacking);
     tones.nPaperLevel = (choice.bDarkerPeak ? tones.first : tones.second).nLevel;

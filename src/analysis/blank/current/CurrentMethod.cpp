@@ -77,11 +77,11 @@ void LogScale(const Job &job, int nScale)
     if (DebugLevel == 0)
         return;
     const int nWidth = job.page.nWidth / nScale, nHeight = job.page.nHeight / nScale;
-    BLANK_VALUE("resolution", job.nDpi);
-    BLANK_VALUE("scale", nScale);
+    QM_LOG_AT(LOG_PLAIN, "in , resolution= %d\n", job.nDpi);
+    QM_LOG_AT(LOG_PLAIN, "in , scale= %d\n", nScale);
     LogSizes(1, nWidth, nHeight);
-    BLANK_VALUE("W_dif8", nWidth / REACHES_PER_SIDE);
-    BLANK_VALUE("H_dif8", nHeight / REACHES_PER_SIDE);
+    QM_LOG_AT(LOG_PLAIN, "in , W_dif8= %d\n", nWidth / REACHES_PER_SIDE);
+    QM_LOG_AT(LOG_PLAIN, "in , H_dif8= %d\n", nHeight / REACHES_PER_SIDE);
 }
 
 BlankVerdict Analyse(const Job &job, int nBacking)
@@ -107,7 +107,7 @@ BlankVerdict Analyse(const Job &job, int nBacking)
     if (!tones)
         return UNDECIDED;
     analysis.tones = *tones;
-    BLANK_NOTE(LOG_SUMMARY, "Peak = %d\t\n", tones->nPeaks);
+    QM_LOG(SUMMARY, "Peak = %d\t\n", tones->nPeaks);
 
     if (!PaintBacking(reduced, nBacking, analysis.tones))
         return LOW_MEMORY;
@@ -120,12 +120,12 @@ BlankVerdict JudgeByRegions(const Job &job, int nBacking)
     QM_LOG_AS(LOG_PLAIN, "5", "in , resolution= %d, width= %d, height= %d\n", job.nDpi, job.page.nWidth,
               job.page.nHeight);
     QM_LOG_AS(LOG_PLAIN, "blank_page(new)", "in \n");
-    BLANK_NOTE(LOG_SUMMARY, "Blackground Color=%d \n", nBacking);
+    QM_LOG(SUMMARY, "Blackground Color=%d \n", nBacking);
     const BlankVerdict verdict = Analyse(job, nBacking);
     if (verdict == BLANK)
         job.KeepBlankPage("blank_page");
     QM_LOG_AS(LOG_PLAIN, "blank_page", "out \n");
-    BLANK_NOTE(LOG_SUMMARY, "\t%ld\t%d\t\n", job.log.Milliseconds(), int(verdict));
+    QM_LOG(SUMMARY, "\t%ld\t%d\t\n", job.scope.Milliseconds(), int(verdict));
     return verdict;
 }
 } // namespace
@@ -156,15 +156,16 @@ BlankVerdict blank_page2(const ConstPage &page, NIDATA &ni)
     using namespace blank;
     const int nBacking = RoundBacking(ni.InImage);
     QM_LOG_AS(LOG_PLAIN, "5", "in: \n");
+    LogScope scope(LOG_METHOD, LOG_HERE, METHOD_STEP);
     const Job job{.page = page,
                   .nDpi = ni.InImage.XRes,
                   .dUser = double(ni.OutImage.BlankThreshold),
                   .unRefSize = ni.OutImage.RefBlankSize,
                   .unPageNumber = ++unPagesSeen,
-                  .log = {StepLog::METHOD, LOG_HERE}};
+                  .scope = scope};
     job.Dump("BPInput", page);
     if (page.format == Format::NONE)
-        return job.log.Out(BAD_MODE);
+        return LogVerdict(job.scope, BAD_MODE);
     if (page.IsEmpty() || job.nDpi < REDUCED_DPI.nX)
         return UNDECIDED;
     return job.unRefSize != 0 ? ref_size_route(job) : JudgeByRegions(job, nBacking);

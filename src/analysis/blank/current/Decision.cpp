@@ -123,7 +123,7 @@ BlankVerdict JudgePoints(const Analysis &analysis, const Information &informatio
 {
     const double dUser = analysis.job.dUser;
     const Page &map = information.map;
-    BLANK_NOTE(LOG_SUMMARY, "NumInfo = %ld\t\n", information.list.llCount);
+    QM_LOG(SUMMARY, "NumInfo = %ld\t\n", information.list.llCount);
     const int nMostOnCleanedPage = dUser > 30 ? 20 : dUser > 10 ? 50 : 100;
     if (const auto verdict = JudgeByNumber(analysis, information.list.llCount, nMostOnCleanedPage)) {
         SaveDebugImage(0, map, MAP_DPI, "blank_pInfoArea.tif");
@@ -137,7 +137,7 @@ BlankVerdict JudgePoints(const Analysis &analysis, const Information &informatio
         if (!WipeIfSpeck(map, point))
             map.Row(point.y)[point.x] = std::uint8_t((regions.Add(point) + 3) * 10);
     SaveDebugImage(0, map, MAP_DPI, "blank_pInfoArea3.tif");
-    BLANK_NOTE(LOG_SUMMARY, "InfoDataClassNumMax = %d\t\n", regions.MostPoints());
+    QM_LOG(SUMMARY, "InfoDataClassNumMax = %d\t\n", regions.MostPoints());
 
     std::int64_t llAreaSum = 0;
     return BlankIf(!regions.HaveContent(10, [&](const ContentRegion &region, bool bLargest) {
@@ -170,7 +170,7 @@ void CollectLevelPoints(const ConstPage &levels, int nEdgeMargin, int nThreshold
 
 BlankVerdict JudgeLevelPoints(const Analysis &analysis, const ConstPage &levels, int nEdgeMargin, const PointList &list)
 {
-    BLANK_NOTE(LOG_SUMMARY, "NumInfo = %ld\t\t\n", list.llCount);
+    QM_LOG(SUMMARY, "NumInfo = %ld\t\t\n", list.llCount);
     if (const auto verdict = JudgeByNumber(analysis, list.llCount, 20))
         return *verdict;
     Regions regions(analysis);
@@ -190,7 +190,7 @@ BlankVerdict JudgeInformation(const Analysis &analysis, Information &information
         information.list.llCount = 0;
     QM_LOG_AT(LOG_PLAIN, "NumInfo = %ld\n", information.list.llCount);
     SaveDebugImage(0, information.map, MAP_DPI, "blank_Info.tif");
-    BLANK_NOTE(LOG_SUMMARY, "nMaxHistIndex = %d\t\n", analysis.tones.nMaxHistIndex);
+    QM_LOG(SUMMARY, "nMaxHistIndex = %d\t\n", analysis.tones.nMaxHistIndex);
 
     if (analysis.tones.nMaxHistIndex < DARK_PAPER) {
         const PageBuffer levels = CutBelowPaper(analysis.reduced, analysis.tones.nMaxHistIndex);

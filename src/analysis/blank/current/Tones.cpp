@@ -171,16 +171,16 @@ void MergeDarkerPeaks(Tones &tones, int nBacking)
 
 void LogPeaks(const Tones &tones, int nHighest)
 {
-    BLANK_VALUE("FirstPeakLevel", tones.first.nLevel);
-    BLANK_VALUE("SecondPeakLevel", tones.second.nLevel);
-    BLANK_VALUE("ThirdPeakLevel", tones.third.nLevel);
-    BLANK_VALUE("FirstPeakNum", tones.first.nCount);
-    BLANK_VALUE("SecondPeakNum", tones.second.nCount);
-    BLANK_VALUE("ThirdPeakNum", tones.third.nCount);
-    BLANK_VALUE("ValleyLevel", tones.nValley);
-    BLANK_VALUE("nMaxHistValue", nHighest);
-    BLANK_VALUE("nMaxHistIndex", tones.nMaxHistIndex);
-    BLANK_VALUE("NumOfPeak", tones.nPeaks);
+    QM_LOG_AT(LOG_PLAIN, "in , FirstPeakLevel= %d\n", tones.first.nLevel);
+    QM_LOG_AT(LOG_PLAIN, "in , SecondPeakLevel= %d\n", tones.second.nLevel);
+    QM_LOG_AT(LOG_PLAIN, "in , ThirdPeakLevel= %d\n", tones.third.nLevel);
+    QM_LOG_AT(LOG_PLAIN, "in , FirstPeakNum= %d\n", int(tones.first.nCount));
+    QM_LOG_AT(LOG_PLAIN, "in , SecondPeakNum= %d\n", int(tones.second.nCount));
+    QM_LOG_AT(LOG_PLAIN, "in , ThirdPeakNum= %d\n", int(tones.third.nCount));
+    QM_LOG_AT(LOG_PLAIN, "in , ValleyLevel= %d\n", tones.nValley);
+    QM_LOG_AT(LOG_PLAIN, "in , nMaxHistValue= %d\n", int(nHighest));
+    QM_LOG_AT(LOG_PLAIN, "in , nMaxHistIndex= %d\n", tones.nMaxHistIndex);
+    QM_LOG_AT(LOG_PLAIN, "in , NumOfPeak= %d\n", tones.nPeaks);
 }
 
 // Where the page ends in lines of that level, they go, and the two before them, which hold the sheet's edge.
@@ -207,14 +207,14 @@ std::optional<Tones> ReadTones(Page &reduced, int nBacking)
     const auto dExtremes = double(CountOfLevels(counts, 0, 3) + CountOfLevels(counts, 235, 256));
     if (dExtremes > 0.75 * dPixels || (10.0 * counts[255] > dPixels && counts[254] >= 10))
         TakeAsBlackAndWhite(tones, nBacking);
-    BLANK_VALUE("nSize", dPixels);
-    BLANK_VALUE("NumberOfExtreme", dExtremes);
-    BLANK_VALUE("IsAfterGrayQualityImage", tones.bAfterGrayQuality);
+    QM_LOG_AT(LOG_PLAIN, "in , nSize= %d\n", int(dPixels));
+    QM_LOG_AT(LOG_PLAIN, "in , NumberOfExtreme= %d\n", int(dExtremes));
+    QM_LOG_AT(LOG_PLAIN, "in , IsAfterGrayQualityImage= %d\n", tones.bAfterGrayQuality);
     if (tones.bAfterGrayQuality)
         return tones;
 
     tones.nBackgroundPeak = RemoveSpikes(counts);
-    BLANK_VALUE("BackgroundPeak", tones.nBackgroundPeak);
+    QM_LOG_AT(LOG_PLAIN, "in , BackgroundPeak= %d\n", tones.nBackgroundPeak);
     Smooth(counts);
     Smooth(counts);
     const int nHighest = FindPeaks(tones);
@@ -227,10 +227,10 @@ std::optional<Tones> ReadTones(Page &reduced, int nBacking)
     LogPeaks(tones, nHighest);
     tones.nPaperLevel = tones.nPeaks == 1 ? tones.first.nLevel : 0;
 
-    BLANK_VALUE("new_height", reduced.nHeight);
+    QM_LOG_AT(LOG_PLAIN, "in , new_height= %d\n", reduced.nHeight);
     if (tones.nBackgroundPeak != 255)
         reduced.nHeight = HeightWithoutFilledLines(reduced, tones.nBackgroundPeak);
-    BLANK_VALUE("new_height", reduced.nHeight);
+    QM_LOG_AT(LOG_PLAIN, "in , new_height= %d\n", reduced.nHeight);
     if (reduced.IsEmpty())
         return {};
 

@@ -82,8 +82,7 @@ std::int64_t CountWindows(const Search &search, const BandHalf &half, int xEdge,
 }
 
 // A row that shows no paper takes the edge that was found last.
-bool HasContent(const Search &search, const BandHalf &half, std::optional<int> &edge, std::uint32_t *punBefore,
-                const StepLog &log)
+bool HasContent(const Search &search, const BandHalf &half, std::optional<int> &edge, std::uint32_t *punBefore)
 {
     const Bounds band = BandOf(search, half.bBase);
     SumTransitions(search, band, half.bLeft, punBefore);
@@ -95,14 +94,14 @@ bool HasContent(const Search &search, const BandHalf &half, std::optional<int> &
             llDensity = search.Density(CountWindows(search, half, *edge, y, punBefore));
     }
     const bool bContent = llDensity >= search.nBandLimit;
-    BLANK_LOG(log, LOG_TEST_VALUES, "%s%s: %s%s=%d tr_var=%ld Intline2=%d\n", half.szName, bContent ? "(R)" : "",
-              half.bLeft ? "j_str" : "j_end", search.page.IsColor() ? "_byte" : "",
-              edge.value_or(-1) * search.page.PixelBytes(), llDensity, search.nBandLimit);
+    QM_LOG(TEST_VALUES, "%s%s: %s%s=%d tr_var=%ld Intline2=%d\n", half.szName, bContent ? "(R)" : "",
+           half.bLeft ? "j_str" : "j_end", search.page.IsColor() ? "_byte" : "",
+           edge.value_or(-1) * search.page.PixelBytes(), llDensity, search.nBandLimit);
     return bContent;
 }
 } // namespace
 
-BlankVerdict SearchBands(const Search &search, const StepLog &log)
+BlankVerdict SearchBands(const Search &search)
 {
     const Buffer<std::uint32_t> before = MakeBuffer<std::uint32_t>(search.page.nWidth + 1);
     // A page lower than one window has no bands; callers know that as a lack of memory.
@@ -113,7 +112,7 @@ BlankVerdict SearchBands(const Search &search, const StepLog &log)
         std::optional<int> &edge = half.bLeft ? leftEdge : rightEdge;
         if (!search.page.IsColor())
             edge = !half.bLeft ? search.content.nRight : half.bBase ? 0 : search.content.nLeft;
-        if (HasContent(search, half, edge, before.get(), log))
+        if (HasContent(search, half, edge, before.get()))
             return NOT_BLANK;
     }
     return BLANK;

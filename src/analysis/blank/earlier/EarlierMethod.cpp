@@ -58,20 +58,19 @@ BlankVerdict SearchTransitions(const Search &search, Shares shares)
                  {Quadrant::TOP_LEFT, "2Q"},
                  {Quadrant::TOP_RIGHT, "1Q"}};
     const bool bColor = search.page.IsColor();
-    const StepLog log(StepLog::TEST, {__FILE_NAME__, __LINE__, bColor ? "color" : "gray"});
-    log.In();
-    BLANK_LOG(log, LOG_TEST_VALUES, "line=%f  line2=%f\n", shares.dQuadrant, shares.dBand);
-    if (const BlankVerdict verdict = SearchBands(search, log); verdict != BLANK)
-        return log.Out(verdict, "(false)");
-    BLANK_LOG(log, LOG_TEST_VALUES, "user_define=%f\n", double(search.nVerticalLines));
+    LogScope scope(LOG_TEST, {__FILE_NAME__, __LINE__, bColor ? "color" : "gray"}, TEST_STEP);
+    QM_LOG(TEST_VALUES, "line=%f  line2=%f\n", shares.dQuadrant, shares.dBand);
+    if (const BlankVerdict verdict = SearchBands(search); verdict != BLANK)
+        return LogVerdict(scope, verdict, "(false)");
+    QM_LOG(TEST_VALUES, "user_define=%f\n", double(search.nVerticalLines));
     for (const auto &[quadrant, szName] : ORDER) {
         const BlankVerdict verdict = CountTransitionNumber(search, quadrant);
-        BLANK_LOG(log, LOG_TEST_VALUES, "%s : iTransitionReturn=%d\n", szName, int(verdict));
+        QM_LOG(TEST_VALUES, "%s : iTransitionReturn=%d\n", szName, int(verdict));
         if (verdict != BLANK)
-            return log.Out(verdict, "(false)");
+            return LogVerdict(scope, verdict, "(false)");
     }
-    log.Out("(true)");
-    BLANK_LOG(log, LOG_TEST_VALUES, "%s result is blank page.\n", bColor ? "Color" : "Gray");
+    LogVerdict(scope, BLANK, "(true)");
+    QM_LOG(TEST_VALUES, "%s result is blank page.\n", bColor ? "Color" : "Gray");
     return BLANK;
 }
 
@@ -86,7 +85,7 @@ BlankVerdict MeasureContent(const Job &job, const ConstPage &page, int nGroundLe
     } else {
         const int nFactor = job.nDpi <= 1200 ? (job.nDpi + FULL_SIZE_DPI - 1) / FULL_SIZE_DPI : 1;
         gray = page.IsColor() ? ColorReduceToGray(page, nFactor) : GrayReduce(page, nFactor);
-        BLANK_LOG(job.log, LOG_METHOD_VALUES, "time=%d,rew=%d,reh=%d\n", nFactor, gray.nWidth, gray.nHeight);
+        QM_LOG(METHOD_VALUES, "time=%d,rew=%d,reh=%d\n", nFactor, gray.nWidth, gray.nHeight);
         szDump = page.IsColor() ? "BPColorScale2Gray" : job.page.format == Format::BW ? "BPBWScaleGray" : "BPScaleGray";
     }
     if (!gray)
@@ -98,13 +97,13 @@ BlankVerdict MeasureContent(const Job &job, const ConstPage &page, int nGroundLe
 BlankVerdict JudgeGrayOrRGB(const Job &job, const ConstPage &page, int nBacking)
 {
     const Search search = PlanSearch(page, job.nDpi, job.dUser, nBacking);
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "area=%d\n", search.nWindowWidth * search.nWindowHeight);
+    QM_LOG(METHOD_VALUES, "area=%d\n", search.nWindowWidth * search.nWindowHeight);
     BlankVerdict verdict = SearchTransitions(search, SharesFor(page, job.nDpi));
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "ISblank=%d\n", int(verdict));
+    QM_LOG(METHOD_VALUES, "ISblank=%d\n", int(verdict));
     if (verdict != BLANK)
         return verdict;
     verdict = MeasureContent(job, page, search.ground.nLevel);
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "statistics: ISblank=%d\n", int(verdict));
+    QM_LOG(METHOD_VALUES, "statistics: ISblank=%d\n", int(verdict));
     return verdict;
 }
 
@@ -124,14 +123,15 @@ BlankVerdict JudgeLargePage(const Job &job, int nBacking)
 
 void LogEntry(const Job &job, int nBacking)
 {
+    constexpr LogForm PAGE_LINE = {LOG_METHOD, nullptr, LogHead::NONE, METHOD_INDENT};
+    constexpr LogForm FIRST_LINE = {LOG_METHOD, nullptr, LogHead::FUNCTION, "   =>"};
     const ConstPage &page = job.page;
-    BLANK_LOG(job.log, LOG_METHOD_ARGUMENTS, "background_value=%d\n", nBacking);
-    BLANK_NOTE(LOG_METHOD, "%sPage: %u\n", job.log.Indent(), job.unPageNumber);
-    job.log.In();
-    BLANK_LOG(job.log, LOG_METHOD_ARGUMENTS,
-              "vec[128]=%d\n%22swidth=%d\n%22shigh=%d\n%22sresolution=%d\n%22smode=%d\n%22suser=%f\n%22sgamma=%f\n",
-              SampleByte(page), "", page.nWidth, "", page.nHeight, "", job.nDpi, "", page.Bits(), "", job.dUser, "",
-              1.0);
+    QM_LOG(METHOD_ARGUMENTS, "background_value=%d\n", nBacking);
+    QM_LOG(PAGE_LINE, "Page: %u\n", job.unPageNumber);
+    QM_LOG_FROM(FIRST_LINE, job.scope.Place(), "in\n");
+    QM_LOG(METHOD_ARGUMENTS,
+           "vec[128]=%d\n%22swidth=%d\n%22shigh=%d\n%22sresolution=%d\n%22smode=%d\n%22suser=%f\n%22sgamma=%f\n",
+           SampleByte(page), "", page.nWidth, "", page.nHeight, "", job.nDpi, "", page.Bits(), "", job.dUser, "", 1.0);
 }
 } // namespace
 
@@ -162,20 +162,22 @@ Search PlanSearch(const ConstPage &page, int nDpi, double dUser, int nBacking)
 BlankVerdict blank_page(const ConstPage &page, const NIDATA &ni)
 {
     using namespace blank;
+    LogScope scope(LOG_METHOD, LOG_HERE, METHOD_STEP);
     const Job job{.page = page,
                   .nDpi = ni.InImage.XRes,
                   .dUser = 0.5 - ni.OutImage.BlankThreshold * 0.005,
                   .unRefSize = ni.OutImage.RefBlankSize,
                   .unPageNumber = ++unPagesSeen,
-                  .log = {StepLog::METHOD, LOG_HERE}};
+                  .scope = scope};
     job.Dump("BPInput", page);
     LogEntry(job, ni.InImage.BackgroundColor);
     if (page.format == Format::NONE)
-        return job.log.Out(BAD_MODE);
+        return LogVerdict(job.scope, BAD_MODE);
     if (page.IsEmpty())
-        return job.log.Out(UNDECIDED);
+        return LogVerdict(job.scope, UNDECIDED);
     if (job.unRefSize != 0)
         return ref_size_route(job);
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "Do transitionCount\n");
-    return IsSmall(page) ? small_size_count(job) : job.log.Out(JudgeLargePage(job, ni.InImage.BackgroundColor));
+    QM_LOG(METHOD_VALUES, "Do transitionCount\n");
+    return IsSmall(page) ? small_size_count(job)
+                         : LogVerdict(job.scope, JudgeLargePage(job, ni.InImage.BackgroundColor));
 }

@@ -34,12 +34,12 @@ template <class Level> void Narrow(int &nFirst, int &nLast, int nLength, Level l
         }
 }
 
-void LogSamples(const StepLog &log, const Bounds &found)
+void LogSamples(const Bounds &found)
 {
-    BLANK_LOG(log, LOG_TEST_VALUES, "Upper Index istr=%d\n", found.nTop);
-    BLANK_LOG(log, LOG_TEST_VALUES, "Bottom Index iend=%d\n", found.nBottom);
-    BLANK_LOG(log, LOG_TEST_VALUES, "Left Index jstr=%d\n", found.nLeft);
-    BLANK_LOG(log, LOG_TEST_VALUES, "Right Index jend=%d\n", found.nRight);
+    QM_LOG(TEST_VALUES, "Upper Index istr=%d\n", found.nTop);
+    QM_LOG(TEST_VALUES, "Bottom Index iend=%d\n", found.nBottom);
+    QM_LOG(TEST_VALUES, "Left Index jstr=%d\n", found.nLeft);
+    QM_LOG(TEST_VALUES, "Right Index jend=%d\n", found.nRight);
 }
 
 // The band is the rows at the end that begin with the level which the page ends in.
@@ -87,35 +87,30 @@ Ground MeasureGround(const ConstPage &page)
 
 Bounds crop(const ConstPage &page)
 {
-    const StepLog log(StepLog::TEST, LOG_HERE);
-    log.In();
+    LogScope scope(LOG_TEST, LOG_HERE, TEST_STEP);
     const Bounds whole = BoundsOf(page);
     Bounds bounds = whole;
     Narrow(bounds.nTop, bounds.nBottom, page.nHeight,
            [&](int y) { return SumOfBytes(page.Region(0, y, page.nWidth, 1)) / page.RowBytes(); });
     Narrow(bounds.nLeft, bounds.nRight, page.nWidth, // the colours of a column are added, not averaged
            [&](int x) { return SumOfBytes(page.Region(x, 0, 1, page.nHeight)) / page.nHeight; });
-    LogSamples(log, bounds);
+    LogSamples(bounds);
     if (bounds.nTop == bounds.nBottom)
         bounds = {bounds.nLeft, whole.nTop, bounds.nRight, whole.nBottom};
     else if (bounds.nLeft == bounds.nRight)
         bounds = {whole.nLeft, bounds.nTop, whole.nRight, bounds.nBottom};
-    BLANK_LOG(log, LOG_TEST_VALUES, "istr=%d,iend=%d,jstr=%d,jend=%d\n", bounds.nTop, bounds.nBottom, bounds.nLeft,
-              bounds.nRight);
-    log.Out();
+    QM_LOG(TEST_VALUES, "istr=%d,iend=%d,jstr=%d,jend=%d\n", bounds.nTop, bounds.nBottom, bounds.nLeft, bounds.nRight);
+    scope.OutAs("out\n");
     return bounds;
 }
 
 Ground find_ground(const ConstPage &page)
 {
-    const StepLog log(StepLog::HELPER, LOG_HERE);
-    log.In();
-    BLANK_LOG(log, LOG_HELPER_ARGUMENTS, "vec[128]=%d\n%22swidth=%d\n%22shigh=%d\n%22smode=%d\n", SampleByte(page), "",
-              page.nWidth, "", page.nHeight, "", page.Bits());
+    LogScope scope(LOG_HELPER, LOG_HERE, HELPER_STEP);
+    QM_LOG(HELPER_ARGUMENTS, "vec[128]=%d\n%22swidth=%d\n%22shigh=%d\n%22smode=%d\n", SampleByte(page), "", page.nWidth,
+           "", page.nHeight, "", page.Bits());
     const Ground ground = MeasureGround(page);
-    char szResult[24];
-    std::snprintf(szResult, sizeof szResult, "(max=%d)", ground.nLevel);
-    log.Out(szResult);
+    scope.OutAs("out(max=%d)\n", ground.nLevel);
     return ground;
 }
 } // namespace blank

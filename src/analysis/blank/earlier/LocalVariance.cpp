@@ -149,12 +149,11 @@ std::optional<std::int64_t> ContentScore(const ConstPage &gray, int nGroundLevel
 
 BlankVerdict statistics(const ConstPage &gray, int nGroundLevel)
 {
-    const StepLog log(StepLog::TEST, LOG_HERE);
-    log.In();
+    LogScope scope(LOG_TEST, LOG_HERE, TEST_STEP);
     const std::optional<std::int64_t> score = ContentScore(gray, nGroundLevel);
     if (!score)
-        return log.Out(LOW_MEMORY);
-    BLANK_LOG(log, LOG_TEST_VALUES, "a1=-1,a2=-1,b1=-1,b2=-1,g4Code=%ld\n", *score);
-    return log.Out(BlankIf(*score < LeastScoreOfContent(gray)));
+        return LogVerdict(scope, LOW_MEMORY);
+    QM_LOG(TEST_VALUES, "a1=-1,a2=-1,b1=-1,b2=-1,g4Code=%ld\n", *score);
+    return LogVerdict(scope, BlankIf(*score < LeastScoreOfContent(gray)));
 }
 } // namespace blank

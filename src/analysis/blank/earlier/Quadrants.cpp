@@ -67,9 +67,9 @@ struct Axis {
 class QuadrantScan
 {
   public:
-    QuadrantScan(const Search &search, Quadrant quadrant, const StepLog &log)
-        : m_search(search), m_log(log), m_across{search.page.nWidth - 2 * search.nWindowWidth, search.nWindowWidth,
-                                                 quadrant == Quadrant::BOTTOM_RIGHT || quadrant == Quadrant::TOP_RIGHT},
+    QuadrantScan(const Search &search, Quadrant quadrant)
+        : m_search(search), m_across{search.page.nWidth - 2 * search.nWindowWidth, search.nWindowWidth,
+                                     quadrant == Quadrant::BOTTOM_RIGHT || quadrant == Quadrant::TOP_RIGHT},
           m_down{search.page.nHeight - search.nWindowWidth, search.nWindowHeight,
                  quadrant == Quadrant::BOTTOM_RIGHT || quadrant == Quadrant::BOTTOM_LEFT},
           m_ground{search.ground.nLevel - GROUND_TOLERANCE, search.ground.nLevel + GROUND_TOLERANCE},
@@ -90,7 +90,6 @@ class QuadrantScan
     bool ScanRow(int y, int nDistance) const;
 
     const Search &m_search;
-    const StepLog &m_log;
     Axis m_across, m_down;
     LevelRange m_ground;
     Bounds m_counted;
@@ -121,8 +120,8 @@ bool QuadrantScan::IsDense(const Bounds &window, int nJump, const char *szScan) 
                          nRight - nLeft + 1, m_search.nDrop, m_ground);
     if (m_search.Density(llCount) < m_search.nQuadrantLimit)
         return false;
-    BLANK_LOG(m_log, LOG_HELPER_VALUES, "%s: tr_count=%ld,tr_var=%ld,Intline=%d\n", szScan, llCount,
-              m_search.Density(llCount), m_search.nQuadrantLimit);
+    QM_LOG(HELPER_VALUES, "%s: tr_count=%ld,tr_var=%ld,Intline=%d\n", szScan, llCount, m_search.Density(llCount),
+           m_search.nQuadrantLimit);
     return true;
 }
 
@@ -189,11 +188,11 @@ bool QuadrantScan::FindsContent() const
 BlankVerdict CountTransitionNumber(const Search &search, Quadrant quadrant)
 {
     const bool bColor = search.page.IsColor();
-    const StepLog log(StepLog::HELPER,
-                      {__FILE_NAME__, __LINE__, bColor ? "ColorCountTransitionNumber" : "GrayCountTransitionNumber"});
-    log.In();
-    if (QuadrantScan(search, quadrant, log).FindsContent())
-        return log.Out(NOT_BLANK, bColor ? "(false)" : "(Not blank page)");
-    return log.Out(BLANK, bColor ? "" : "(Blank page)");
+    LogScope scope(LOG_HELPER,
+                   {__FILE_NAME__, __LINE__, bColor ? "ColorCountTransitionNumber" : "GrayCountTransitionNumber"},
+                   HELPER_STEP);
+    if (QuadrantScan(search, quadrant).FindsContent())
+        return LogVerdict(scope, NOT_BLANK, bColor ? "(false)" : "(Not blank page)");
+    return LogVerdict(scope, BLANK, bColor ? "" : "(Blank page)");
 }
 } // namespace blank

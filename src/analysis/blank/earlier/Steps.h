@@ -76,7 +76,7 @@ template <int BYTES> int SumOfColours(const std::uint8_t *pPixel)
 Search PlanSearch(const ConstPage &page, int nDpi, double dUser, int nBacking);
 
 // In a band near the bottom and one near the top, from both sides towards the middle.
-BlankVerdict SearchBands(const Search &search, const StepLog &log);
+BlankVerdict SearchBands(const Search &search);
 
 // Along lines that close in on a corner of the page.
 enum class Quadrant { BOTTOM_RIGHT, BOTTOM_LEFT, TOP_LEFT, TOP_RIGHT };

@@ -1,6 +1,7 @@
 #include "analysis/blank/size/BySize.h"
 
 #include "analysis/blank/Converters.h"
+#include "image/BWToGray.h"
 
 #include <algorithm>
 
@@ -17,6 +18,8 @@ std::int64_t MostPixelsOnBlankPage(const ConstPage &page, double dUser)
 
 BlankVerdict JudgeByCodeSize(const Job &job)
 {
+    if (job.page.format == Format::BW && (DebugLevel & DEBUG_IMAGES)) // made for the dump alone
+        job.Dump("BPBW2Gray", BWToGray8Inverted(job.page));
     if (!job.page.IsColor())
         return statistics2(WithinItsLines(job.page), job.nDpi, job.unRefSize);
     const PageBuffer gray = RGBToGray8(job.page);
@@ -24,7 +27,7 @@ BlankVerdict JudgeByCodeSize(const Job &job)
         return LOW_MEMORY;
     job.Dump("BPColor2Gray", gray);
     const BlankVerdict verdict = statistics2(gray, job.nDpi, job.unRefSize);
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "statistics: ISblank=%d\n", int(verdict));
+    QM_LOG(METHOD_VALUES, "statistics: ISblank=%d\n", int(verdict));
     return verdict;
 }
 } // namespace
@@ -33,31 +36,31 @@ BlankVerdict small_size_count(const Job &job)
 {
     const ConstPage page = WithinItsLines(job.page);
     const std::int64_t llMost = MostPixelsOnBlankPage(job.page, job.dUser);
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "SmallSize: rthreshold=%ld\n", llMost);
+    QM_LOG(METHOD_VALUES, "SmallSize: rthreshold=%ld\n", llMost);
 
     const PageBuffer tones = page.IsColor()              ? RGBToBitMatrix(page)
                              : page.format == Format::BW ? BWToBitMatrix(page)
                                                          : GrayToBitMatrix(page);
     if (!tones)
-        return job.log.Out(LOW_MEMORY);
+        return LogVerdict(job.scope, LOW_MEMORY);
     job.Dump("BPBWGray2", tones);
 
     const std::int64_t llPixels = tones.Extent();
     const std::int64_t llBright = std::count(tones.pPixels, tones.pPixels + llPixels, 1);
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "count=%ld\n", llBright);
+    QM_LOG(METHOD_VALUES, "count=%ld\n", llBright);
     if (std::min(llBright, llPixels - llBright) > llMost)
-        return job.log.Out(NOT_BLANK, "(Not blank Page)");
-    return job.log.Out(BLANK, "(Blank Page)");
+        return LogVerdict(job.scope, NOT_BLANK, "(Not blank Page)");
+    return LogVerdict(job.scope, BLANK, "(Blank Page)");
 }
 
 BlankVerdict ref_size_route(const Job &job)
 {
-    BLANK_LOG(job.log, LOG_METHOD_VALUES, "Do transitionCount\n");
+    QM_LOG(METHOD_VALUES, "Do transitionCount\n");
     if (IsSmall(job.page))
         return small_size_count(job);
     const BlankVerdict verdict = JudgeByCodeSize(job);
     if (verdict == BLANK)
-        job.KeepBlankPage(job.log.Name());
-    return job.log.Out(verdict);
+        job.KeepBlankPage(job.scope.Place().szFunction);
+    return LogVerdict(job.scope, verdict);
 }
 } // namespace blank

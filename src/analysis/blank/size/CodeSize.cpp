@@ -48,39 +48,39 @@ int FootOfPeak(const LevelCounts &counts, int nPeak)
 
 void LogEarlyStop(std::uint64_t unBytes, std::uint32_t unRefSize)
 {
-    BLANK_NOTE(LOG_PLAIN, "pNi->OutImage.RefBlankSize =%u \n", unRefSize);
-    BLANK_NOTE(LOG_PLAIN, "Stop to Count Size!====================> g4Code/8 =%lu , g4Code/8 + 187 = %lu\n", unBytes,
-               unBytes + FILE_HEADER_BYTES);
+    QM_LOG(LOG_BARE_TEXT, "pNi->OutImage.RefBlankSize =%u \n", unRefSize);
+    QM_LOG(LOG_BARE_TEXT, "Stop to Count Size!====================> g4Code/8 =%lu , g4Code/8 + 187 = %lu\n", unBytes,
+           unBytes + FILE_HEADER_BYTES);
 }
 
-void LogSize(const StepLog &log, std::uint64_t unBits, std::uint32_t unRefSize, bool bBlank)
+void LogSize(const LogScope &scope, std::uint64_t unBits, std::uint32_t unRefSize, bool bBlank)
 {
+    constexpr LogForm LAST_LINE = {LOG_PLAIN, nullptr, LogHead::FUNCTION, "<-"};
     if (DebugLevel == 0)
         return;
     const std::uint64_t unFileSize = unBits / 8 + FILE_HEADER_BYTES;
-    BLANK_LOG(log, LOG_TEST_VALUES, "a1=-1,a2=-1,b1=-1,b2=-1,g4Code=%lu\n", unBits);
-    BLANK_NOTE(LOG_PLAIN, "pNi->OutImage.RefBlankSize =%u \n", unRefSize);
-    BLANK_NOTE(LOG_PLAIN, "====================> g4Code/8 =%lu , g4Code/8 + 187 = %lu\n", unBits / 8, unFileSize);
-    BLANK_NOTE(LOG_PLAIN, "<-[%s:%d] %s G4 out (It is %sBlank)\n", __FILE_NAME__, __LINE__, log.Name(),
-               bBlank ? "" : "not ");
+    QM_LOG(TEST_VALUES, "a1=-1,a2=-1,b1=-1,b2=-1,g4Code=%lu\n", unBits);
+    QM_LOG(LOG_BARE_TEXT, "pNi->OutImage.RefBlankSize =%u \n", unRefSize);
+    QM_LOG(LOG_BARE_TEXT, "====================> g4Code/8 =%lu , g4Code/8 + 187 = %lu\n", unBits / 8, unFileSize);
+    QM_LOG_FROM(LAST_LINE, scope.Place(), "G4 out (It is %sBlank)\n", bBlank ? "" : "not ");
     WriteDebugLog(LOG_PLAIN, "BlankPage_G4Size.log", "",
                   "G4Size =\t%lu\tpNi->OutImage.RefBlankSize =\t%u\t(It is %sBlank)\t\n", unFileSize, unRefSize,
                   bBlank ? "" : "NOT ");
-    BLANK_LOG(log, LOG_SUMMARY, "Time= %ld ms \n", log.Milliseconds());
+    QM_LOG(TEST_TIME, "Time= %ld ms \n", scope.Milliseconds());
 }
 
-BlankVerdict JudgeBits(const ConstPage &bw, std::uint32_t unRefSize, const StepLog &log)
+BlankVerdict JudgeBits(const ConstPage &bw, std::uint32_t unRefSize, LogScope &scope)
 {
     const std::uint64_t unTooMany = unRefSize < FILE_HEADER_BYTES ? 0 : (unRefSize - FILE_HEADER_BYTES + 1) * 8;
     const std::optional<std::uint64_t> rowBits = CountG4Bits(bw, unTooMany);
     if (!rowBits)
-        return log.Out(LOW_MEMORY);
+        return LogVerdict(scope, LOW_MEMORY);
     if (*rowBits >= unTooMany)
         LogEarlyStop(*rowBits / 8, unRefSize);
 
     const std::uint64_t unBits = *rowBits + END_OF_BLOCK_BITS;
     const bool bBlank = unBits / 8 + FILE_HEADER_BYTES < unRefSize;
-    LogSize(log, unBits, unRefSize, bBlank);
+    LogSize(scope, unBits, unRefSize, bBlank);
     return BlankIf(bBlank);
 }
 } // namespace
@@ -97,23 +97,21 @@ int BinaryThreshold(const ConstPage &gray)
 
 BlankVerdict statistics2(const ConstPage &page, int nDpi, std::uint32_t unRefSize)
 {
-    const StepLog log(StepLog::TEST, LOG_HERE);
-    log.In();
-    BLANK_LOG(log, LOG_TEST_ARGUMENTS,
-              "output[128]=%d\n%26sw=%d\n%26sh=%d\n%26sresolution=%d\n%26smode=%d,BytesPerLine=%d\n", SampleByte(page),
-              "", page.nWidth, "", page.nHeight, "", nDpi, "", page.Bits(), page.nBytesPerLine);
+    LogScope scope(LOG_TEST, LOG_HERE, TEST_STEP);
+    QM_LOG(TEST_ARGUMENTS, "output[128]=%d\n%26sw=%d\n%26sh=%d\n%26sresolution=%d\n%26smode=%d,BytesPerLine=%d\n",
+           SampleByte(page), "", page.nWidth, "", page.nHeight, "", nDpi, "", page.Bits(), page.nBytesPerLine);
     SaveDebugImage(0, page, {nDpi, nDpi}, "BP_BinaryImg.tif");
     const int nThreshold = page.format == Format::BW ? DEFAULT_THRESHOLD : BinaryThreshold(page);
-    BLANK_NOTE(LOG_PLAIN, "====================> TH_Bin =%d \n", nThreshold);
+    QM_LOG(LOG_BARE_TEXT, "====================> TH_Bin =%d \n", nThreshold);
     if (page.format == Format::BW)
-        return JudgeBits(page, unRefSize, log);
+        return JudgeBits(page, unRefSize, scope);
 
     const PageBuffer bw = MakePage(page.nWidth, page.nHeight, Format::BW);
     if (!bw)
-        return log.Out(LOW_MEMORY);
+        return LogVerdict(scope, LOW_MEMORY);
     if (Gray2BW(page, bw, std::uint8_t(nThreshold), 255) != 0)
-        return log.Out(UNDECIDED);
+        return LogVerdict(scope, UNDECIDED);
     SaveDebugImage(0, bw, {nDpi, nDpi}, "BP_BinaryImg2.tif");
-    return JudgeBits(bw, unRefSize, log);
+    return JudgeBits(bw, unRefSize, scope);
 }
 } // namespace blank

@@ -10,6 +10,8 @@
 #include <algorithm>
 #include <numeric>
 
+namespace orientation
+{
 namespace
 {
 using Histogram = std::array<std::int32_t, 256>;
@@ -248,3 +250,4 @@ bool AOPBinarize(const ConstPage &page, int nScale, const AOPBlock &block, const
     std::fill_n(pPlane + (PLANE_SIDE - 1) * PLANE_SIDE, PLANE_SIDE, 0);
     return true;
 }
+} // namespace orientation

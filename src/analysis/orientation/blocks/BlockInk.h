@@ -3,9 +3,12 @@
 
 #include "analysis/orientation/blocks/Tiling.h"
 
+namespace orientation
+{
 // Counts the block's levels and chooses its band: the darker levels on light paper, the lighter ones on dark.
 void AOPBlockThresholds(const ConstPage &page, int nScale, AOPBlock &block);
 
 // Fills a plane of PLANE_SIDE x PLANE_SIDE bytes: 0 for paper and for its frame, other values for ink. In black and
 // white the band is not asked for its levels. False, and no plane, where the block has next to no ink or no paper.
 bool AOPBinarize(const ConstPage &page, int nScale, const AOPBlock &block, const InkBand &band, std::uint8_t *pPlane);
+} // namespace orientation

@@ -6,6 +6,8 @@
 
 #include <algorithm>
 
+namespace orientation
+{
 namespace
 {
 constexpr int MAX_CONTOURS = 1000; // outlines, and as many holes
@@ -140,3 +142,4 @@ bool BlockReader::Read(const PageToRead &source, const AOPBlock &block, const In
     m_nDirection = AOPTextDirection(Candidates());
     return true;
 }
+} // namespace orientation

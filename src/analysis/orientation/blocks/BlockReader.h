@@ -4,6 +4,8 @@
 #include "analysis/orientation/blocks/Tiling.h"
 #include "analysis/orientation/Character.h"
 
+namespace orientation
+{
 // What is the same for all blocks of a page.
 struct PageToRead {
     ConstPage page;
@@ -35,3 +37,4 @@ class BlockReader
     std::size_t m_nCharacters = 0, m_nCandidates = 0;
     int m_nDirection = NO_DIRECTION;
 };
+} // namespace orientation

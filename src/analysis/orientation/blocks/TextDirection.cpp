@@ -7,6 +7,8 @@
 #include <algorithm>
 #include <cmath>
 
+namespace orientation
+{
 namespace
 {
 using AngleCounts = std::array<int, 360>;
@@ -106,3 +108,4 @@ int AOPTextDirection(std::span<const AOCharacter> characters)
     const int nAcross = nAlong <= 90 ? (nAlong + 270) % 360 : nAlong - 270;
     return ClearnessOfLines(characters, nAcross) > ClearnessOfLines(characters, nAlong) ? nAcross : nAlong;
 }
+} // namespace orientation

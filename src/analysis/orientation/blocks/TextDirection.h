@@ -3,5 +3,8 @@
 
 #include "analysis/orientation/Character.h"
 
+namespace orientation
+{
 // NO_DIRECTION for fewer than three characters.
 int AOPTextDirection(std::span<const AOCharacter> characters);
+} // namespace orientation

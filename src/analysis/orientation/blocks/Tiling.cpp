@@ -5,6 +5,8 @@
 #include <algorithm>
 #include <span>
 
+namespace orientation
+{
 namespace
 {
 // In sixths of the page. Each in turn takes the nearest block that is left.
@@ -62,3 +64,4 @@ AOPTiling AOPTileBlocks(int nWidth, int nHeight, int nScale, const AOPSearchArea
             tiling.blocks[tiling.nCount++] = {corner.x, corner.y, corner.x % nSide != 0, corner.y % nSide != 0};
     return tiling;
 }
+} // namespace orientation

@@ -5,6 +5,8 @@
 
 #include <array>
 
+namespace orientation
+{
 constexpr int PLANE_SIDE = 600;
 
 // Pixels of the page from one pixel of a block's plane to the next.
@@ -42,3 +44,4 @@ struct AOPTiling {
 
 // The blocks that have a part of the area, from the middle of the page outwards to all sides. The page is not empty.
 AOPTiling AOPTileBlocks(int nWidth, int nHeight, int nScale, const AOPSearchArea &area, bool bOverlapping);
+} // namespace orientation

@@ -5,6 +5,8 @@
 #include "analysis/orientation/glyphs/GlyphTemplates.h"
 #include "analysis/orientation/WorkAhead.h"
 
+namespace orientation
+{
 namespace
 {
 using Glyph = const GlyphShape &;
@@ -194,3 +196,4 @@ bool AOMatchGlyphContours(std::span<const AOCharacter> candidates, int nDirectio
     votes[angles[1]] += magnetic.anWeights[1];
     return true;
 }
+} // namespace orientation

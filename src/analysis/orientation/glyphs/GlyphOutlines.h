@@ -5,6 +5,8 @@
 #include <cstdint>
 #include <string_view>
 
+namespace orientation
+{
 constexpr int OUTLINE_POINTS = 20;
 
 // Clockwise from the left end of the top edge, in a box from 0 to 99.
@@ -140,3 +142,4 @@ inline constexpr GlyphOutline GLYPH_OUTLINES[] = {
                                     { 0,  0,  0, 17, 36, 38, 17,  0,  0,  9, 27, 45, 67, 88, 99, 83, 86, 69, 49, 29}},
 };
 // clang-format on
+} // namespace orientation

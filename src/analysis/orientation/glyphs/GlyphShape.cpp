@@ -5,6 +5,8 @@
 #include <optional>
 #include <utility>
 
+namespace orientation
+{
 namespace
 {
 void MeasureSides(GlyphShape &shape)
@@ -169,3 +171,4 @@ bool CurlsLikeAnS(const GlyphShape &shape)
     const SCPoint back = walk.Find(middleRows, isLeftOf).value_or(first);
     return IsUpAndLeftOf(underTip, *tip) && IsUpAndLeftOf(back, spine);
 }
+} // namespace orientation

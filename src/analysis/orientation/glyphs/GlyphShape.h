@@ -6,6 +6,8 @@
 #include <array>
 #include <cstdint>
 
+namespace orientation
+{
 constexpr int GLYPH_BOX = 99; // coordinates run from 0 to this
 
 // A closed chain without gaps.
@@ -48,3 +50,4 @@ void HalfTurnGlyph(const GlyphShape &shape, GlyphShape &turned);
 
 // An S passes for a 5, but its upper end hooks back and its back slants: the shape guard of the templates of the 5.
 bool CurlsLikeAnS(const GlyphShape &shape);
+} // namespace orientation

@@ -2,6 +2,8 @@
 
 #include "platform/Vectors.h"
 
+namespace orientation
+{
 namespace
 {
 constexpr int FARTHEST_START = 200; // squared
@@ -40,3 +42,4 @@ bool AOContourInTemplateBand(const GlyphChain &chain, const AOGlyphTemplate &cou
         }
     return false;
 }
+} // namespace orientation

@@ -7,6 +7,8 @@
 
 #include <algorithm>
 
+namespace orientation
+{
 // All four sides belong to it.
 struct GlyphZone {
     int nLeft, nRight, nTop, nBottom;
@@ -53,3 +55,4 @@ consteval AOGlyphTemplate GlyphTemplate(std::string_view name)
 }
 
 bool AOContourInTemplateBand(const GlyphChain &chain, const AOGlyphTemplate &course);
+} // namespace orientation

@@ -6,6 +6,8 @@
 #include <cmath>
 #include <utility>
 
+namespace orientation
+{
 namespace
 {
 constexpr double PI = std::numbers::pi, TURN = 2 * PI;
@@ -133,3 +135,4 @@ bool AOContourRotatedExtent(const CentredContour &contour, int nStart, const AOS
                10000 * dWidth <= model.nHighestRatio * dHeight;
     });
 }
+} // namespace orientation

@@ -4,6 +4,8 @@
 
 #include "analysis/orientation/signatures/Signature.h"
 
+namespace orientation
+{
 bool AOContourProfileMatch(const CentredContour &contour, int nStart, const AOSignatureModel &model);
 bool AOContourRotatedExtent(const CentredContour &contour, int nStart, const AOSignatureModel &model);
 
@@ -15,3 +17,4 @@ void AOWindingShift(std::span<const double> winding, int nStart, std::span<doubl
 WindingProfile AOProfileToBytes(std::span<const double> winding);
 // Width and height once the point is straight below the centre; 0 for a point on it.
 WTDoublePoint ExtentWithPointBelow(const CentredContour &contour, int nPoint);
+} // namespace orientation

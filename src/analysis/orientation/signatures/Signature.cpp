@@ -6,6 +6,8 @@
 #include <algorithm>
 #include <cmath>
 
+namespace orientation
+{
 namespace
 {
 constexpr int FOURIER_ORDER = 7;
@@ -58,3 +60,4 @@ std::optional<double> BearingOf(WTDoublePoint offset)
     const double dAngle = std::acos(std::clamp(-offset.y / dDistance, -1.0, 1.0));
     return offset.x < 0 ? 2 * std::numbers::pi - dAngle : dAngle;
 }
+} // namespace orientation

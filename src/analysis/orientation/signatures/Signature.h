@@ -9,6 +9,8 @@
 #include <cstdint>
 #include <optional>
 
+namespace orientation
+{
 constexpr int SIGNATURE_SAMPLES = 128, SIGNATURE_FEATURES = 16, PROFILE_SAMPLES = 64;
 constexpr int FEWEST_SIGNATURE_POINTS = 32;
 
@@ -59,3 +61,4 @@ class DescribedContour
 
 // In radians, clockwise from straight up, 0 to 2 pi. Nothing for the centre itself.
 std::optional<double> BearingOf(WTDoublePoint offset);
+} // namespace orientation

@@ -7,6 +7,8 @@
 #include <cmath>
 #include <numeric>
 
+namespace orientation
+{
 namespace
 {
 constexpr int AXIS_TOLERANCE = 12; // degrees by which a character may lean against its line
@@ -156,3 +158,4 @@ std::optional<int> AngleByModels(const DescribedContour &described, std::span<co
                 return angle;
     return std::nullopt;
 }
+} // namespace orientation

@@ -3,6 +3,8 @@
 
 #include "analysis/orientation/signatures/Signature.h"
 
+namespace orientation
+{
 // What is known of the block in which a contour stands.
 struct LineDirection {
     int nDirection = NO_DIRECTION;
@@ -17,3 +19,4 @@ std::optional<int> AngleByModels(const DescribedContour &described, std::span<co
 
 int FeatureDifference(const SignatureFeatures &first, const SignatureFeatures &second);
 std::optional<int> AngleByModel(const DescribedContour &described, const AOSignatureModel &model, LineDirection lines);
+} // namespace orientation

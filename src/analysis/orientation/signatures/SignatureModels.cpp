@@ -2,6 +2,8 @@
 
 #include <algorithm>
 
+namespace orientation
+{
 namespace
 {
 template <class Samples, std::size_t COUNT> consteval Samples Curve(int nValue, const char (&szSteps)[COUNT])
@@ -25,3 +27,4 @@ std::span<const AOSignatureModel> ModelsOf(int nSet, int nHoles)
 {
     return std::ranges::equal_range(SETS[nSet], nHoles, {}, &AOSignatureModel::nHoles);
 }
+} // namespace orientation

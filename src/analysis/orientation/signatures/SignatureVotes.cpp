@@ -5,6 +5,8 @@
 
 #include <utility>
 
+namespace orientation
+{
 namespace
 {
 constexpr int WEIGHT = 15; // of every character's vote
@@ -96,3 +98,4 @@ void AOContourVote(AOVoteTables &tables, AOAngleVotes &votes)
         if (nStrong == 0 || isStrong[nAngle])
             votes[nAngle] += WEIGHT;
 }
+} // namespace orientation

@@ -4,6 +4,8 @@
 #include "analysis/orientation/AngleVotes.h"
 #include "analysis/orientation/signatures/SignatureModels.h"
 
+namespace orientation
+{
 // What one set of models has recognised on a page.
 struct AOVoteTable {
     std::array<int, 20> angles = {};
@@ -23,3 +25,4 @@ void AOContourFeatures(std::span<const AOCharacter> characters, int nDirection, 
 // Lets what is new in the tables vote. Where the other sets have found angles, Latin letters can only confirm these:
 // strokes of other scripts easily pass for them.
 void AOContourVote(AOVoteTables &tables, AOAngleVotes &votes);
+} // namespace orientation
