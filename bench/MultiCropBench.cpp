@@ -24,11 +24,37 @@ void BM_MultiCrop(benchmark::State &state)
         if (MultiCropDeskew(request).nDocuments != (request.option == MCD_SWITCH_BACKGROUND ? 1 : 3))
             state.SkipWithError("not the three documents");
 }
+
+// As a driver calls it: the export, and the two documents that wait.
+void BM_DeskewCropOfBed(benchmark::State &state)
+{
+    const StartedLibrary library;
+    const OnTeam team(int(state.range(0)));
+    const DrawnPage &scan = BedOfThree(state.range(1) == 24);
+    const auto cropAndFetch = [&] {
+        NIDATA ni = scan.ni;
+        ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_SEVERAL_DOCUMENTS;
+        ni.OutImage.Rotate = ROTATE_DESKEW;
+        Result result;
+        if (Call(DeskewCrop, scan.data(), &result.pDes, &ni) != Outcome{0, 2})
+            state.SkipWithError("not the three documents");
+        while (Call(GetMultipleImage, nullptr, &result.pDes, &ni).lStatus > 0) {
+        }
+    };
+    cropAndFetch();
+    for (auto _ : state)
+        cropAndFetch();
+}
 } // namespace
 
 // team 0: the library's own
 BENCHMARK(BM_MultiCrop)
     ->ArgNames({"team", "bits", "option"})
     ->ArgsProduct({{1, 0}, {8, 24}, {MCD_STRAIGHTEN, MCD_SWITCH_BACKGROUND, MCD_DETECT_ONLY}})
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();
+BENCHMARK(BM_DeskewCropOfBed)
+    ->ArgNames({"team", "bits"})
+    ->ArgsProduct({{1, 0}, {8, 24}})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();

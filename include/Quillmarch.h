@@ -285,7 +285,7 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 #define ROTATE_NONE 0
 #define ROTATE_DESKEW 1
 #define ROTATE_DESKEW_BY_PRINT 2 /* straight, and turned so that the print stands upright; see OutImage.AOMode */
-#define ROTATE_DESKEW_90 3       /* straight, and turned clockwise */
+#define ROTATE_DESKEW_90 3       /* straight, and turned clockwise; on a FLATBED not straight, and the other way */
 #define ROTATE_DESKEW_270 4
 #define ROTATE_DESKEW_180 5
 #define ROTATE_BY_PRINT 6
@@ -304,7 +304,7 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
  * Rotate ask, widened by OutImage.AdjCrop. With EDGE_AUTOMODE in OutImage.EdgeCleanup its dark borders are painted
  * over, as deep as OutImage.Edge; with EDGE_TAIWANIDCARD a card is cut from its pouch, and the status names its side.
  * What lies outside the scan gets OutImage.Gray.BackgroundColor or Color.BackgroundColorR, G and B. A scan on which no
- * sheet is found comes back whole; all that lies on a FLATBED scan, of 8 or 24 bits, is taken for one sheet.
+ * sheet is found comes back whole. For a FLATBED scan see "Several documents on a flatbed" below.
  * The result is packed, in the size that OutImage.ImageWidth and ImageHeight tell afterwards; gray stays gray, colour
  * gets the layout of OutImage.OutMode. Its size is known beforehand only with AUTOCROP_FIXED_SIZE: it may be larger
  * than the scan, and than DeskewCropCont tells for the same page. So let *pDes be null for a new block, a block of the
@@ -333,11 +333,85 @@ QM_API int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDAT
 QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t **pDes1, uint8_t **pDes2, NIDATA *pNi,
                             void *pReserved, int32_t *pStatus);
 
+/* ---- Several documents on a flatbed ---- */
+
+/* OutImage.AutoCrop of a FLATBED scan. Unless the first is set and the second clear, all that lies on the glass is one
+ * document. */
+#define AUTOCROP_SEVERAL_DOCUMENTS 0x80
+#define AUTOCROP_ONE_DOCUMENT 0x20
+
+/* DeskewCrop with InImage.ScanType FLATBED takes the region of a GRAYIMAGE of 8 bits or a COLORIMAGE of 24, else the
+ * status is SS_BITSUNSUPPORTED. It finds up to 254 documents that are lighter than the backing and lie half an inch
+ * apart; nearer ones may be joined, and the outer 2 mm of the scan are not searched. InImage.BackgroundColor is the
+ * level of the backing: up to 60 for a black one, which is written back as 0, or some 80 to 130 for a gray one. Above
+ * 150, and for a resolution of 0, the result is ERR_NOTSUPPORT. A scan whose documents cannot be told from the backing
+ * comes back whole, and pDocInfo stays as it is; otherwise its SkewAngle is written, and never BadPixels.
+ *   OutImage.Rotate           with any bit in AutoCrop                     with an AutoCrop of 0
+ *   ROTATE_NONE               the upright box round each document          the document, straight and cropped
+ *   ROTATE_DESKEW             each document, straight and cropped          the whole scan, straight
+ *   ROTATE_DESKEW_BY_PRINT    as ROTATE_DESKEW, with the print upright     likewise
+ *   ROTATE_DESKEW_90 to _180  each box, turned counter-clockwise           the whole scan, turned counter-clockwise
+ *   any other                 each document, straight and cropped          likewise
+ * AdjCrop (pixels of the scan), AUTOCROP_FIXED_SIZE, the fill colour and OutMode count as for a sheet. With
+ * EDGE_AUTOMODE or EDGE_TAIWANIDCARD each document goes through EdgeCleanup, with an EdgeAutoModeFactor of 0.
+ * The first document always comes in a new block, which takes the place of *pDes; a block of the library that stood
+ * there is freed, also if it is the scan. The status tells how many more wait for GetMultipleImage. They wait in one
+ * place for all threads, until the next flatbed scan is cropped or measured or the library ends. */
+
 /* ---- Two sides in one image ---- */
 
 /* ---- Angle and size without an image ---- */
 
+#pragma pack(push, 1)
+
+/* Where a document lies. */
+typedef struct DocPlace {
+    int32_t Index;         /* 0, 1, 2 ... */
+    int32_t Width, Height; /* pixels of the straightened document, with OutImage.AdjCrop */
+    int32_t x, y;          /* the corner nearest to the origin; in pixels of the buffer, not of the region */
+    int32_t Angle;         /* 1/128 degree; on a FLATBED positive for a document that lies turned clockwise */
+} DocPlace;
+
+/* Some lines of a scan that comes in several buffers, one below the other. */
+typedef struct MULTIBANDIMAGE {
+    uint8_t *pBand; /* the lines are InImage.BytesPerLine apart */
+    uint32_t unLines;
+    uint8_t abyReserved[64];
+} MULTIBANDIMAGE;
+
+#pragma pack(pop)
+
+#define DOCPLACE_IDCARD 1 /* in the first Index before the call: the flatbed holds an identity card; it is cleared */
+
+/* Measures the documents that DeskewCrop would find on a FLATBED scan, by InImage and OutImage.AutoCrop and AdjCrop;
+ * here the backing may also be white (InImage.BackgroundColor of 200 and more). Other scan types: ERR_NOTSUPPORT.
+ * *pDes is memory of the caller for *plMaxPagesBufferIn records, at least 1; set the first Index to 0 or
+ * DOCPLACE_IDCARD. The status is the number of documents, or SS_MOREDOCUMENTS, with result 0, when all records are
+ * filled and there are more. Where none is found, the one record describes the whole region. Documents that waited for
+ * GetMultipleImage are dropped. Any number of threads may measure at once.
+ * With bit 28 of the debug level, the records, pNi and THE SCAN ITSELF are sent, once for each document, to the server
+ * UPLOADHOST of the settings file; without that setting nothing is sent. */
+QM_API int32_t DeskewCropOnlyDetectAngle(const uint8_t *pSrc, DocPlace **pDes, NIDATA *pNi,
+                                         const int32_t *plMaxPagesBufferIn, int32_t *pStatus);
+
+/* The same for a scan in 1 to 30 bands, which the record describes as one image; lines below its region are left out.
+ * ERR_ILLEGALINPUTBUFFER for a band that is null or empty, and for too few lines. The scan is never uploaded. */
+QM_API int32_t DeskewCropOnlyDetectAngle_MB(int32_t lBands, const MULTIBANDIMAGE *pBands, DocPlace **pDes, NIDATA *pNi,
+                                            const int32_t *plMaxPagesBufferIn, int32_t *pStatus);
+
 /* ---- Another backing ---- */
+
+/* Paints the backing round the documents of a gray or colour region in OutImage.Gray.BackgroundColor, or
+ * Color.BackgroundColorR, G and B. The result is packed, in the size written to OutImage.ImageWidth and ImageHeight
+ * and the layout that DeskewCrop would give it.
+ * A fed sheet is also cropped and turned, just as by DeskewCrop: with its fields, its *pDes and pDocInfo, in its run
+ * and one page at a time.
+ * A FLATBED scan, of 8 or 24 bits, keeps its size, and its documents stay where they lie; they are found as by
+ * DeskewCrop, with the margins and the gap of the scanner model. With AUTOCROP_FIXED_SIZE the result holds the box of
+ * the first. From an InImage.BackgroundColor of 128 on the result is ERR_NOTSUPPORT. *pDes is null for a new block, a
+ * block that grows where it must, pSrc, or other memory that is large enough. pDocInfo is not written, documents that
+ * wait for GetMultipleImage stay, and any number of threads may call at once. */
+QM_API int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus);
 
 /* ---- Fan-fold paper ---- */
 
@@ -470,7 +544,10 @@ QM_API int32_t MultiStream(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, 
 /* Hands out a page that waits: the first of a kind in OutImage.OutMode or, if that is 0, the next, whose kind is
  * written there. *pDes is null or a block as for DoDespeckle. Writes the size; the status tells how many pages are
  * left. SS_NOTFOUND comes with ERR_BADVALUE when none is of that kind, and with ERR_ENGINE and a null *pDes when none
- * waits. */
+ * waits.
+ * When MultiStream has left none, the next document of a flatbed (see DeskewCrop) comes, whatever OutMode says now, in
+ * a new block. A block of the library at *pDes is freed: to keep the page before, set *pDes to null first. pAngle may
+ * be null; it gets the skew of such a document in degrees, clockwise. */
 QM_API int32_t GetMultipleImage(const uint8_t *pUnused, uint8_t **pDes, NIDATA *pNi, float *pAngle, int32_t *pStatus);
 
 /* ---- Backgrounds ---- */

@@ -1,15 +1,10 @@
 // An image that the caller hands over in several bands, one below the other.
 #pragma once
 
+#include "Quillmarch.h"
+
 #include <cstdint>
 
-#pragma pack(push, 1)
-struct MULTIBANDIMAGE {
-    std::uint8_t *pBand;
-    std::uint32_t unLines;
-    std::uint8_t abyReserved[64];
-};
-#pragma pack(pop)
 static_assert(sizeof(MULTIBANDIMAGE) == 76);
 
 // The addresses of unLine rows from row unY on, each at pixel unX, for FreeMemoryInternal to free. Null when the bands

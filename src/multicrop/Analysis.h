@@ -52,11 +52,11 @@ inline bool IsWhitePlate(const MultiCropRequest &request)
 
 inline bool IsSingleFull(const MultiCropRequest &request)
 {
-    return (request.IsAutoCrop & (MCD_SEVERAL_DOCUMENTS | MCD_ONE_DOCUMENT)) != MCD_SEVERAL_DOCUMENTS;
+    return (request.IsAutoCrop & (AUTOCROP_SEVERAL_DOCUMENTS | AUTOCROP_ONE_DOCUMENT)) != AUTOCROP_SEVERAL_DOCUMENTS;
 }
 
 inline bool IDCardRequest(const MultiCropRequest &request)
 {
-    return request.option == MCD_DETECT_ONLY && (request.IsIDCard || (request.IsAutoCrop & MCD_SEVERAL_DOCUMENTS));
+    return request.option == MCD_DETECT_ONLY && (request.IsIDCard || (request.IsAutoCrop & AUTOCROP_SEVERAL_DOCUMENTS));
 }
 } // namespace multicrop

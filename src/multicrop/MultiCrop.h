@@ -22,9 +22,6 @@ constexpr int MCD_CUT_STRAIGHT = 0, MCD_CUT_BOX = 1;
 constexpr int MCD_SCAN_STRAIGHT = 2, MCD_SCAN_AS_IT_IS = 3; // the whole scan; several documents are cut as above
 constexpr int MCD_DETECT_ONLY = 20;                         // sizes, places and angles, but no pages
 
-// Bits of OutImage.AutoCrop. Unless the first is set and the second clear, all that lies on the glass is one document.
-constexpr std::uint8_t MCD_SEVERAL_DOCUMENTS = 0x80, MCD_ONE_DOCUMENT = 0x20;
-
 constexpr int MCD_MAX_DOCUMENTS = 254, MCD_MAX_BANDS = 30;
 
 // A backing up to this level counts as black. The exports report that in InImage.BackgroundColor.

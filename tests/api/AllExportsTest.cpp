@@ -37,6 +37,24 @@ std::int32_t CropCard(const Arguments &a)
     return TaiwanIDCard(a.pSrc, nullptr, a.pDes, nullptr, a.pNi, nullptr, a.pStatus);
 }
 
+// An export of its own in the table, since its result is always a new block.
+std::int32_t CropBed(const Arguments &a)
+{
+    return Usual<DeskewCrop>(a);
+}
+
+// A success that has not found the card gives 1.
+template <bool BANDED> std::int32_t MeasureBed(const Arguments &a)
+{
+    const MULTIBANDIMAGE bands[] = {{const_cast<std::uint8_t *>(a.pSrc), UINT32_MAX, {}}};
+    const std::int32_t lRoom = 1;
+    DocPlace place = {}, *pPlace = &place;
+    const std::int32_t lResult = BANDED ? DeskewCropOnlyDetectAngle_MB(1, bands, &pPlace, a.pNi, &lRoom, a.pStatus)
+                                        : DeskewCropOnlyDetectAngle(a.pSrc, &pPlace, a.pNi, &lRoom, a.pStatus);
+    const bool bIsTheCard = std::abs(place.Width - 500) < 10 && std::abs(place.Angle - 2 * 128) < 100;
+    return lResult < 0 || bIsTheCard ? lResult : 1;
+}
+
 std::int32_t Magnify(const Arguments &a)
 {
     const MagnificationParameters parameters = {MAGNIFICATION_FEEDER, 0, 150, 0};
@@ -133,6 +151,7 @@ struct Request {
     Output output;
     void (*pfnAsk)(NIOUTIMAGE &) = nullptr;
     bool bTwoCalls = false; // between which another thread may come
+    bool bFlatbed = false;
 };
 
 constexpr Format BW = Format::BW, GRAY = Format::GRAY, RGB = Format::RGB;
@@ -143,6 +162,12 @@ const Request REQUESTS[] = {
     {"DeskewCrop by print", Usual<DeskewCrop>, GRAY, MADE, AskForCrop<ROTATE_DESKEW_BY_PRINT, 0>},
     {"DeskewCropCont", CropInTwoCalls, GRAY, MADE, AskForCrop<ROTATE_DESKEW, 0>, true},
     {"TaiwanIDCard", CropCard, RGB, MADE, AskForCrop<ROTATE_DESKEW, EDGE_TAIWANIDCARD>},
+    {"DeskewCrop of a flatbed", CropBed, RGB, MADE, AskForCrop<ROTATE_DESKEW, EDGE_AUTOMODE>, false, true},
+    {"DeskewCrop of a flatbed by print", CropBed, GRAY, MADE, AskForCrop<ROTATE_DESKEW_BY_PRINT, 0>, false, true},
+    {"DeskewCropOnlyDetectAngle", MeasureBed<false>, GRAY, UNUSED, nullptr, false, true},
+    {"DeskewCropOnlyDetectAngle_MB", MeasureBed<true>, RGB, UNUSED, nullptr, false, true},
+    {"SwitchBackground", Usual<SwitchBackground>, GRAY, MADE, AskForCrop<ROTATE_NONE, 0>},
+    {"SwitchBackground of a flatbed", Usual<SwitchBackground>, RGB, MADE, nullptr, false, true},
     {"ContFormPaper", CutFormPaper, RGB, MADE},
     {"EdgeCleanup", Usual<EdgeCleanup>, RGB, MADE, AskForCrop<ROTATE_NONE, EDGE_AUTOTEARMODE>},
     {"DetectDogEar", Usual<DetectDogEar>, GRAY, UNUSED, [](NIOUTIMAGE &out) { out.DetectDogEar = 2; }},
@@ -187,6 +212,8 @@ DrawnPage PageOf(const Request &request)
     DrawnPage page = scan.As(request.format);
     if (request.pfnCall == Usual<AutoResolution>) // it takes no other
         page.ni.InImage.XRes = page.ni.InImage.YRes = 300;
+    if (request.bFlatbed)
+        page.ni.InImage.ScanType = FLATBED;
     NIOUTIMAGE &out = page.ni.OutImage;
     out.OutMode = std::uint16_t(request.format);
     out.BW.Mode = BWMODE_DYNAMIC;
@@ -280,7 +307,7 @@ TEST_F(AllExports, RefuseNullWildAndShortArgumentsAndWorkOn)
         }
         EXPECT_LT(resultWith([&](Arguments &a) { a.pSrc = shortBuffer.get(); }), 0);
         EXPECT_LT(resultWith([&](Arguments &a) { a.pNi->InImage.Line = UINT32_MAX, a.pSrc = shortBuffer.get(); }), 0);
-        if (request.output != UNUSED && request.pfnCall != Magnify) { // that one always makes a new block
+        if (request.output != UNUSED && request.pfnCall != Magnify && request.pfnCall != CropBed) { // always new blocks
             for (std::uint8_t *pBad : {pReadOnly - 2, pWild})
                 EXPECT_LT(resultWith([&](Arguments &a) { *a.pDes = pBad; }), 0);
         }

@@ -53,6 +53,6 @@ MultiCropRequest RequestFor(const DrawnPage &scan, int option)
     return {.scan = scan.View(),
             .resolution = ResolutionOf(scan.ni),
             .option = option,
-            .IsAutoCrop = MCD_SEVERAL_DOCUMENTS | AUTOCROP_CROP,
+            .IsAutoCrop = AUTOCROP_SEVERAL_DOCUMENTS | AUTOCROP_CROP,
             .background_in = scan.ni.InImage.BackgroundColor};
 }

@@ -4,6 +4,7 @@
 
 #include "analysis/orientation/Orientation.h"
 #include "api/crop/CropRequest.h"
+#include "api/crop/Flatbed.h"
 #include "api/OrientationExports.h"
 #include "base/MemoryWatch.h"
 
@@ -177,45 +178,11 @@ Outcome ReadOut(const CropCall &call, const std::uint8_t *pSrcRequest, std::int3
 
 // ---- A whole page
 
-constexpr LogForm WHOLE_PAGE = {LOG_API, "INT_DeskewCrop"};
-
-Outcome CropWholePage(const CropCall &call, DocInfo *pDocInfo)
+Outcome CropWholePage(const CropCall &call, DocInfo *pDocInfo, CropModes modes = {.bWholePage = true})
 {
     std::int32_t lRequestLines = 0;
-    const Outcome analysed = INT_DeskewCropCont(call, {.bWholePage = true}, pDocInfo, lRequestLines);
+    const Outcome analysed = INT_DeskewCropCont(call, modes, pDocInfo, lRequestLines);
     return analysed.Failed() ? analysed : INT_GetDeskewCropContImage(call, nullptr, 0);
-}
-
-const char *NameOfOutcome(Outcome outcome)
-{
-    switch (outcome.lResult) {
-    case 0:
-        return "Success";
-    case ERR_LOWMEMORY:
-        return "Fail-Low Memory";
-    case ERR_NOTSUPPORT:
-        return "not support";
-    default:
-        return "unknow fail";
-    }
-}
-
-// All that lies on the glass is taken for one sheet, which is a run of its own.
-Outcome CropFlatbedScan(const CropCall &call, DocInfo *pDocInfo)
-{
-    NIDATA sheet = call.ni;
-    if (sheet.InImage.BitsPerPixel != 8 && sheet.InImage.BitsPerPixel != 24) {
-        QM_LOG(WHOLE_PAGE, "DeskewCrop out(BITSUNSUPPORTED)\n");
-        return BAD_BITS;
-    }
-    sheet.InImage.ScanType = SIMPLEX;
-    sheet.InImage.CurPages = 1;
-    const Outcome outcome = CropWholePage({call.frame, call.pSrc, call.pDes, sheet}, pDocInfo);
-    call.ni.OutImage = sheet.OutImage;
-    if (!outcome.Failed())
-        call.frame.Dump("DeskewCrop_FB_out1.tif", CroppedPageOf(*call.pDes, sheet));
-    QM_LOG(WHOLE_PAGE, "DeskewCrop out(%s)\n", NameOfOutcome(outcome));
-    return outcome;
 }
 
 bool IsTurnedAgain(const NIDATA &ni)
@@ -226,16 +193,16 @@ bool IsTurnedAgain(const NIDATA &ni)
            out.ImageHeight <= 1u * LARGEST_TURNED_AGAIN * ni.InImage.YRes;
 }
 
-Outcome TurnAgain(const CropCall &call)
+Outcome TurnAgain(const CropCall &call, const char *szCaller)
 {
-    QM_LOG(WHOLE_PAGE, "Out: %s already finished!!AutoOrientation begins.\n", "INT_DeskewCrop");
+    QM_LOG_AS(LOG_API, szCaller, "Out: %s already finished!!AutoOrientation begins.\n", szCaller);
     NIDATA turned = call.ni;
     turned.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
     turned.OutImage.AOMode = AOMODE_FAINT_PRINT;
     const Outcome outcome = INT_AutoOrientation(CroppedPageOf(*call.pDes, call.ni), call.pDes, turned);
     if (!outcome.Failed())
         WriteResultSize(call.ni, int(turned.OutImage.ImageWidth), int(turned.OutImage.ImageHeight));
-    QM_LOG(WHOLE_PAGE, "Out: %s already finished!!AutoOrientation ends.\n", "INT_DeskewCrop");
+    QM_LOG_AS(LOG_API, szCaller, "Out: %s already finished!!AutoOrientation ends.\n", szCaller);
     return outcome;
 }
 
@@ -297,9 +264,15 @@ CroppedSheet INT_DeskewCrop(const CropCall &call, DocInfo *pDocInfo)
     const Outcome cropped = CropWholePage(call, pDocInfo);
     if (pDocInfo && !cropped.Failed())
         QM_LOG(LOG_API, "Out: SkewedAngle=%f\n", pDocInfo->SkewAngle);
-    const Outcome outcome = !cropped.Failed() && IsTurnedAgain(call.ni) ? TurnAgain(call) : cropped;
+    const Outcome outcome = !cropped.Failed() && IsTurnedAgain(call.ni) ? TurnAgain(call, __func__) : cropped;
     QM_LOG(LOG_API, "Out: msg=%d, status=%d\n", outcome.lResult, outcome.lStatus);
     return {outcome, cropped.lStatus};
+}
+
+Outcome CropOnOtherBacking(const CropCall &call, DocInfo *pDocInfo)
+{
+    const Outcome cropped = CropWholePage(call, pDocInfo, {.bWholePage = true, .bSwitchBackground = true});
+    return !cropped.Failed() && IsTurnedAgain(call.ni) ? TurnAgain(call, "SwitchBackground") : cropped;
 }
 
 int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus)

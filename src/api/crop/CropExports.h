@@ -27,3 +27,6 @@ struct CroppedSheet {
 };
 
 CroppedSheet INT_DeskewCrop(const CropCall &call, DocInfo *pDocInfo);
+
+// The sheet-fed half of SwitchBackground.
+Outcome CropOnOtherBacking(const CropCall &call, DocInfo *pDocInfo);

@@ -162,7 +162,7 @@ void CheckBorder(Correction &c, Side side, const Box &byLines, const Box &bySear
             c.range[side] = nBorder;
         const bool bSpansScan = beside.nEnd - beside.nFirst <= margins[StartOf(side)];
         const bool bMayBeNeighbour =
-            (c.fit.request.IsAutoCrop & MCD_SEVERAL_DOCUMENTS) && std::abs(nFirst - nSecond) < 10;
+            (c.fit.request.IsAutoCrop & AUTOCROP_SEVERAL_DOCUMENTS) && std::abs(nFirst - nSecond) < 10;
         bBackToLines = std::min(nFirst, nSecond) > DARK && !bSpansScan && !bMayBeNeighbour;
     }
     if (IntoMargin(byLines[side]) <= 0)

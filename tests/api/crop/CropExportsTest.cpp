@@ -209,7 +209,7 @@ TEST_F(DeskewCropTest, GivesBackWholeWhatShowsNoSheet)
     }
 }
 
-TEST_F(DeskewCropTest, TakesAFlatbedScanForOneSheet)
+TEST_F(DeskewCropTest, CropsASingleSheetOnAFlatbed)
 {
     DrawnPage scan = SkewedScan();
     scan.ni.InImage.ScanType = FLATBED;
