@@ -441,10 +441,23 @@ QM_API int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi
  * strip, and call on with lFinished and a null pSrc until the status is another. SS_NOTHINGFOUND: no page had come out
  * by then, and all that came in is the page. A null pSrc with a null pDes drops the side's stream, a null pNi both.
  * ERR_BADVALUE for a bad size or length and ERR_NOTSUPPORT for other depths leave the stream as it is; after a failure
- * in the work, or a resolution that is too low, the next strip begins a new one. JPEG is refused in and out. */
+ * in the work, or a resolution that is too low, the next strip begins a new one. JPEG needs ContFormPaperJpeg. */
 QM_API int32_t ContFormPaper(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage, int32_t *pStatus,
                              int32_t lFinished, float fPaperLength, int32_t lHolesNum, float fOverlappedT,
                              float fOverlappedB);
+
+/* ContFormPaper, on the same two streams, with JPEG strips, JPEG pages or both.
+ * In: with JPEGACCESS in InImage.ScanMode the strip is a whole JPEG stream of *pulJFIFSize bytes. InImage then gets its
+ * size, depth and resolution as from JpegDecoder; keep them for the calls without a strip. The region reaches from
+ * InImage.x and y to the picture's end (ERR_BADVALUE outside it). A strip that cannot be decoded gives the decoder's
+ * codes and leaves the stream as it is; a damaged one that still decodes is taken.
+ * Out: with JPEGCOMPRESSION in OutImage.Gray or Color, by the strips, a page is encoded at that part's JPEGQuality and
+ * takes the raw page's place at *pDes, which needs the same room. *pulJFIFSize gets its bytes, and OutImage.OutMode
+ * JPEGACCESS. If the encoding fails the raw page stays there. Without a JPEG page *pulJFIFSize is not written; it may
+ * be null where nothing is JPEG. */
+QM_API int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage,
+                                 int32_t *pStatus, uint32_t *pulJFIFSize, int32_t lFinished, float fPaperLength,
+                                 int32_t lHolesNum, float fOverlappedT, float fOverlappedB);
 
 /* ---- Edges and corners of a cropped page ---- */
 

@@ -1,9 +1,10 @@
 // Fan-fold paper: strips go in, and pages come out.
 #include "api/FormPaperExports.h"
 
-#include "api/ExportFrame.h"
+#include "api/JpegExports.h"
 #include "base/Settings.h"
 #include "carrier/FormPaper.h"
+#include "image/Destination.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -12,15 +13,15 @@ namespace
 {
 // Support searches the logs for the name of the export with JPEG streams, whichever was called.
 constexpr LogForm EXPORT = {LOG_API, "ContFormPaperJpeg"};
-constexpr int COMPRESSED_AS_JPEG = 2;
 
 constinit std::optional<FormPaperSettings> theSettings;
-constinit unsigned aunPagesOut[2] = {}; // of each side, for the names of dumps
+constinit unsigned aunStripsIn[2] = {}, aunPagesOut[2] = {}; // of each side, for the names of dumps
 
 struct FormPaperCall {
     const std::uint8_t *pSrc;
     std::uint8_t **pDes;
     std::int32_t *plDoGetImage;
+    std::uint32_t *pulJFIFSize;
     std::int32_t lFinished;
     float fPaperLength;
     std::int32_t lHolesNum;
@@ -48,7 +49,7 @@ FormPaperSettings ReadSettings(const char *szModel)
 void ResetSide(bool bRearSide)
 {
     cfpReset(bRearSide);
-    aunPagesOut[bRearSide] = 0;
+    aunStripsIn[bRearSide] = aunPagesOut[bRearSide] = 0;
 }
 
 void ResetBothSides()
@@ -68,6 +69,33 @@ ConstPage RawStripOf(const std::uint8_t *pSrc, const NIDATA &ni)
     const NIINIMAGE &in = ni.InImage;
     const std::uint64_t unOffset = std::uint64_t(in.y) * in.BytesPerLine + (in.x * in.BitsPerPixel + 7) / 8;
     return {pSrc ? pSrc + unOffset : nullptr, int(in.Pixel), int(in.Line), int(in.BytesPerLine), FormatOfSource(ni)};
+}
+
+// The record then describes the whole picture. The strip is what lies right of InImage.x and below y.
+Outcome DecodeStrip(ExportFrame &frame, JpegBytes stream, Buffer<std::uint8_t> &pixels, ConstPage &strip)
+{
+    NIDATA &ni = frame.ni;
+    const Format asked = FormatOfMode(ni.OutImage.OutMode);
+    std::uint8_t *pPixels = nullptr;
+    DecodedJpeg decoded;
+    const Outcome outcome = frame.Guard("JpegDecoder:jpgDecoder", [&] {
+        std::uint8_t byId = 0;
+        ReadEveryPage(stream.data(), stream.size());
+        return stream.empty()
+                   ? NO_BUFFER
+                   : DecodeJpeg({stream, LayoutOf(asked).nBits == 32 ? asked : Format::RGB}, byId, &pPixels, decoded);
+    });
+    pixels = Buffer(pPixels);
+    if (outcome.Failed())
+        return outcome;
+    DescribeDecoded(ni, decoded);
+    WriteResultSize(ni, 0, 0);
+    if (ni.InImage.x >= ni.InImage.Pixel || ni.InImage.y >= ni.InImage.Line)
+        return BAD_DATA;
+    const int x = int(ni.InImage.x), y = int(ni.InImage.y);
+    strip = PackedView(pPixels, decoded.nWidth, decoded.nHeight, decoded.format)
+                .Region(x, y, decoded.nWidth - x, decoded.nHeight - y);
+    return SUCCESS;
 }
 
 CFPRequest RequestOf(const FormPaperCall &call, const NIDATA &ni, const ConstPage &strip)
@@ -117,19 +145,46 @@ CFPAnswer FeedStrip(ExportFrame &frame, const FormPaperCall &call, const ConstPa
     return *answer;
 }
 
-Outcome FinishPage(const ExportFrame &frame, const ConstPage &page)
+// The stream takes the place of the page.
+Outcome EncodePage(NIDATA &ni, const FormPaperCall &call, const ConstPage &page, unsigned unNumber)
+{
+    constexpr int PROMISED_INCHES = 22; // of the caller's own memory
+    NIOUTIMAGE &out = ni.OutImage;
+    const std::uint8_t byQuality = page.IsColor() ? out.Color.JPEGQuality : out.Gray.JPEGQuality;
+    *call.pulJFIFSize = 0;
+    JpegStream stream;
+    Outcome outcome = EncodeJpeg(page, {ResolutionOf(ni), byQuality, (out.OutMode & JPEGCOMPACT) != 0}, stream);
+    if (outcome.Failed())
+        return outcome;
+    const std::int64_t llRoom =
+        std::int64_t(page.RowBytes()) * std::max(page.nHeight, PROMISED_INCHES * ni.InImage.YRes);
+    if (stream.Count() > llRoom && !SizeOfBlock(*call.pDes, true))
+        return BAD_DATA;
+    outcome = HandOverCopy(call.pDes, PackedView(stream.begin(), stream.Count(), 1), Room::RESIZED);
+    if (outcome.Failed())
+        return outcome;
+    *call.pulJFIFSize = std::uint32_t(stream.Count());
+    out.OutMode |= JPEGACCESS;
+    DumpStream("QMCFP", unNumber, "pDes", stream);
+    return SUCCESS;
+}
+
+Outcome FinishPage(ExportFrame &frame, const FormPaperCall &call, const ConstPage &page)
 {
     const NIOUTIMAGE &out = frame.ni.OutImage;
-    if ((page.IsColor() ? out.Color.Compression : out.Gray.Compression) == COMPRESSED_AS_JPEG) {
+    const bool bRearSide = IsRearSide(frame.ni.InImage);
+    const unsigned unNumber = ((bRearSide + 1) * 1000 + aunPagesOut[bRearSide]) % 10000;
+    if ((page.IsColor() ? out.Color.Compression : out.Gray.Compression) == JPEGCOMPRESSION) {
+        const auto encode = [&] { return EncodePage(frame.ni, call, page, unNumber); };
+        if (call.pulJFIFSize)
+            return frame.Guard("ContFormPaperJpeg:QMSAVEMDBG_RAW", encode, NO_BUFFER);
         QM_LOG(EXPORT, "Error!!Bad value: pulJFIFSize=%p\n", nullptr); // the size of a stream has nowhere to go
         return NO_RECORD;
     }
     if ((DebugLevel & 0xFFFF) == 0)
         return SUCCESS;
-    const bool bRearSide = IsRearSide(frame.ni.InImage);
     char szName[32];
-    std::snprintf(szName, sizeof szName, "QMCFP_%04u_pDes.tif",
-                  ((bRearSide + 1) * 1000 + aunPagesOut[bRearSide]) % 10000);
+    std::snprintf(szName, sizeof szName, "QMCFP_%04u_pDes.tif", unNumber);
     return frame.Dump(szName, page);
 }
 
@@ -148,14 +203,48 @@ void LogCall(const FormPaperCall &call, const NIDATA &ni)
     QM_LOG(EXPORT, "In: pNi->OutImage.AutoCrop=0x%02X\n", out.AutoCrop);
 }
 
+// The frame is given no source: it would take a stream for a page, and probe behind its end.
+Outcome ProbeSource(const FormPaperCall &call, const NIDATA &ni, std::uint32_t ulJFIFSize)
+{
+    const std::uint64_t unSize = ni.InImage.ScanMode & JPEGACCESS ? ulJFIFSize : BytesUpToRegionEnd(ni);
+    Outcome probed;
+    probed.lResult =
+        MemoryAllocationTest(call.pSrc, 1, std::uint32_t(std::min<std::uint64_t>(unSize, UINT32_MAX)), &probed.lStatus);
+    return probed;
+}
+
+Outcome TakeStrip(ExportFrame &frame, const FormPaperCall &call, std::uint32_t ulJFIFSize)
+{
+    Buffer<std::uint8_t> decoded;
+    ConstPage strip = RawStripOf(call.pSrc, frame.ni);
+    if (call.pSrc) {
+        const bool bRearSide = IsRearSide(frame.ni.InImage);
+        Outcome taken =
+            DumpInput(frame, {EXPORT, "QMContFormPaper", bRearSide, ++aunStripsIn[bRearSide]}, call.pSrc, ulJFIFSize);
+        if (!taken.Failed() && (frame.ni.InImage.ScanMode & JPEGACCESS))
+            taken = DecodeStrip(frame, {call.pSrc, ulJFIFSize}, decoded, strip);
+        if (taken.Failed())
+            return taken;
+    }
+    if (!call.pDes)
+        return SUCCESS;
+    const CFPAnswer answer = FeedStrip(frame, call, strip);
+    decoded.reset();
+    const Outcome finished = answer.page ? FinishPage(frame, call, answer.page) : SUCCESS;
+    return finished.Failed() ? finished : answer.outcome;
+}
+
 Outcome CutStream(ExportFrame &frame, const FormPaperCall &call)
 {
     NIDATA &ni = frame.ni;
+    const std::uint32_t ulJFIFSize = call.pulJFIFSize ? *call.pulJFIFSize : 0;
+    if (const Outcome probed = ProbeSource(call, ni, ulJFIFSize); probed.Failed())
+        return probed;
     LogCall(call, ni);
     WriteResultSize(ni, 0, 0);
     if (call.plDoGetImage)
         *call.plDoGetImage = 0;
-    if (ni.InImage.ScanMode & JPEGACCESS) {
+    if ((ni.InImage.ScanMode & JPEGACCESS) && !call.pulJFIFSize) {
         QM_LOG(EXPORT, "Wrong Jpeg size! \n");
         return BAD_DATA;
     }
@@ -165,23 +254,22 @@ Outcome CutStream(ExportFrame &frame, const FormPaperCall &call)
         QM_LOG(EXPORT, "Function resets. lIsRearSide=%d\n", IsRearSide(ni.InImage));
         ResetSide(IsRearSide(ni.InImage));
     }
-    if (!call.pDes)
-        return SUCCESS;
-    const CFPAnswer answer = FeedStrip(frame, call, RawStripOf(call.pSrc, ni));
-    const Outcome finished = answer.page ? FinishPage(frame, answer.page) : SUCCESS;
-    return finished.Failed() ? finished : answer.outcome;
+    return TakeStrip(frame, call, ulJFIFSize);
 }
 
 std::int32_t RunFormPaper(const FormPaperCall &call, NIDATA *pNi, std::int32_t *pStatus)
 {
     NIDATA none = {}; // here no record is no error, and the frame needs one
     const Export entered{{__FILE_NAME__, __LINE__, EXPORT.szFunction},
-                         pNi ? call.pSrc : nullptr,
+                         nullptr,
                          pNi ? pNi : &none,
                          pStatus,
-                         {.bRegion = true, .lock = platform::LOCK_FORM_PAPER}};
+                         {.lock = platform::LOCK_FORM_PAPER}};
     return ExportFrame::Run(entered, [&](ExportFrame &frame) -> Outcome {
         QM_LOG(EXPORT, "In: pSrc=%p, pDes=%p, pNi=%p, plDoGetImage=%p\n", call.pSrc, call.pDes, pNi, call.plDoGetImage);
+        QM_LOG(EXPORT, "In: pulJFIFSize=%p\n", call.pulJFIFSize);
+        if (call.pulJFIFSize)
+            QM_LOG(EXPORT, "In: pulJFIFSize[0]=%u\n", *call.pulJFIFSize);
         if (pNi)
             return CutStream(frame, call);
         QM_LOG(EXPORT, "Reset both side.\n");
@@ -205,6 +293,16 @@ void ResetFormPaper()
 int32_t ContFormPaper(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage, int32_t *pStatus,
                       int32_t lFinished, float fPaperLength, int32_t lHolesNum, float fOverlappedT, float fOverlappedB)
 {
-    return RunFormPaper({pSrc, pDes, plDoGetImage, lFinished, fPaperLength, lHolesNum, fOverlappedT, fOverlappedB}, pNi,
-                        pStatus);
+    return RunFormPaper(
+        {pSrc, pDes, plDoGetImage, nullptr, lFinished, fPaperLength, lHolesNum, fOverlappedT, fOverlappedB}, pNi,
+        pStatus);
+}
+
+int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage, int32_t *pStatus,
+                          uint32_t *pulJFIFSize, int32_t lFinished, float fPaperLength, int32_t lHolesNum,
+                          float fOverlappedT, float fOverlappedB)
+{
+    return RunFormPaper(
+        {pSrc, pDes, plDoGetImage, pulJFIFSize, lFinished, fPaperLength, lHolesNum, fOverlappedT, fOverlappedB}, pNi,
+        pStatus);
 }

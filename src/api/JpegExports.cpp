@@ -1,8 +1,8 @@
 // JpegDecoder and JpegEncoder, each also with the texts of the EXIF segment.
-#include "api/ExportFrame.h"
+#include "api/JpegExports.h"
+
 #include "base/Memory.h"
 #include "image/DebugImage.h"
-#include "jpeg/Jpeg.h"
 
 #include <atomic>
 #include <cstdio>
@@ -10,13 +10,6 @@
 namespace
 {
 constexpr LogForm DECODER = {LOG_API, "JpegDecoder"}, ENCODER = {LOG_API, "JpegEncoder"};
-
-void DumpStream(const char *szPrefix, unsigned unPage, const char *szWhich, JpegBytes stream)
-{
-    char szName[64];
-    std::snprintf(szName, sizeof szName, "%s_%04u_%s.jpg", szPrefix, unPage % 10000, szWhich);
-    SaveDebugData(1, stream.data(), std::uint32_t(stream.size()), szName);
-}
 
 // ---- Decoding
 
@@ -43,22 +36,6 @@ Outcome DumpSourceStream(const ExportFrame &frame, JpegBytes stream)
         return SUCCESS;
     };
     return frame.Guard("JpegDecoder:QMSAVEMDBG_RAW", dump, NO_BUFFER);
-}
-
-void DescribeDecoded(NIDATA &ni, const DecodedJpeg &decoded)
-{
-    NIINIMAGE &in = ni.InImage;
-    in.ScanMode = std::uint8_t((in.ScanMode & JPEGACCESS) | int(decoded.format));
-    in.BitsPerPixel = std::uint8_t(LayoutOf(decoded.format).nBits);
-    in.Channels = in.BitsPerPixel / 8;
-    in.Pixel = std::uint32_t(decoded.nWidth);
-    in.Line = std::uint32_t(decoded.nHeight);
-    in.BytesPerLine = std::uint32_t(decoded.nBytesPerLine);
-    if (decoded.resolution.nX > 0)
-        in.XRes = std::uint16_t(decoded.resolution.nX);
-    if (decoded.resolution.nY > 0)
-        in.YRes = std::uint16_t(decoded.resolution.nY);
-    WriteResultSize(ni, decoded.nWidth, decoded.nHeight);
 }
 
 Outcome ReadHeaders(JpegBytes stream, DecodedJpeg &decoded)
@@ -247,6 +224,57 @@ std::int32_t RunEncoder(const LogPlace &place, const EncoderCall &call, NIDATA *
     return ExportFrame::Run(frameCall, [&](ExportFrame &frame) { return Encode(frame, call, pNi); });
 }
 } // namespace
+
+void DescribeDecoded(NIDATA &ni, const DecodedJpeg &decoded)
+{
+    NIINIMAGE &in = ni.InImage;
+    in.ScanMode = std::uint8_t((in.ScanMode & JPEGACCESS) | int(decoded.format));
+    in.BitsPerPixel = std::uint8_t(LayoutOf(decoded.format).nBits);
+    in.Channels = in.BitsPerPixel / 8;
+    in.Pixel = std::uint32_t(decoded.nWidth);
+    in.Line = std::uint32_t(decoded.nHeight);
+    in.BytesPerLine = std::uint32_t(decoded.nBytesPerLine);
+    if (decoded.resolution.nX > 0)
+        in.XRes = std::uint16_t(decoded.resolution.nX);
+    if (decoded.resolution.nY > 0)
+        in.YRes = std::uint16_t(decoded.resolution.nY);
+    WriteResultSize(ni, decoded.nWidth, decoded.nHeight);
+}
+
+void DumpStream(const char *szPrefix, unsigned unPage, const char *szWhich, JpegBytes stream)
+{
+    char szName[64];
+    std::snprintf(szName, sizeof szName, "%s_%04u_%s.jpg", szPrefix, unPage % 10000, szWhich);
+    SaveDebugData(1, stream.data(), std::uint32_t(stream.size()), szName);
+}
+
+Outcome DumpInput(const ExportFrame &frame, const InputDump &dump, const std::uint8_t *pSrc, std::uint32_t ulJFIFSize)
+{
+    constexpr std::uint32_t LEVEL = 15;
+    constexpr std::uint8_t QUALITY = 12;
+    if (!(DebugLevel & DEBUG_IMAGES) || (DebugLevel & LEVEL) != LEVEL)
+        return SUCCESS;
+    char szName[96], szWhere[96];
+    std::snprintf(szName, sizeof szName, "%s_%04d(%04u)_pSrc.jpg", dump.szPrefix, dump.bRearSide + 1,
+                  dump.unCount % 10000);
+    std::snprintf(szWhere, sizeof szWhere, "%s:QMSAVEMDBG_RAW", dump.log.szFunction);
+    const auto save = [&] {
+        QM_LOG_AS(DEBUG_MARKED | LEVEL, dump.log.szFunction, "In: Saving pSrc images...\n");
+        JpegBytes stream(pSrc, ulJFIFSize);
+        JpegStream encoded;
+        if (!(frame.ni.InImage.ScanMode & JPEGACCESS)) {
+            if (const Outcome made = EncodeJpeg(SourcePage(pSrc, frame.ni), {ResolutionOf(frame.ni), QUALITY}, encoded);
+                made.Failed())
+                return made;
+            stream = encoded;
+        }
+        ReadEveryPage(stream.data(), stream.size());
+        SaveDebugData(LEVEL, stream.data(), std::uint32_t(stream.size()), szName);
+        QM_LOG_AS(DEBUG_MARKED | LEVEL, dump.log.szFunction, "Out: Saved pSrc images...\n");
+        return SUCCESS;
+    };
+    return frame.Guard(szWhere, save, NO_BUFFER);
+}
 
 int32_t JpegDecoder(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint32_t *pulJpegSize, int32_t *pStatus)
 {

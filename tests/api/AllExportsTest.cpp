@@ -86,6 +86,8 @@ std::int32_t CutFormPaper(const Arguments &a)
     std::int32_t lGot = 0;
     const std::int32_t lResult = ContFormPaper(a.pSrc, a.pDes, a.pNi, &lGot, a.pStatus, 1, 3, 6, 0, 0);
     return lResult < 0 || lGot ? lResult : ERR_FAILURE;
+}
+
 std::int32_t FindHoles(const Arguments &a)
 {
     PHRHoleList list = {};
@@ -102,6 +104,8 @@ std::int32_t FillListedHole(const Arguments &a)
     PHRBoxPair pair = {};
     PHRHoleList list = {&box, &box, &box, &pair, 0, 1, 0, 0}; // FreeMemory leaves alone what is no block of ours
     return PunchHoleRepair(a.pSrc, a.pDes, a.pNi, nullptr, a.pStatus, &list);
+}
+
 // A stream has no size in the record, and is no page: it is encoded, and the result is what it decodes to.
 template <bool EXIF> std::int32_t ThroughJpeg(const Arguments &a)
 {
@@ -114,6 +118,19 @@ template <bool EXIF> std::int32_t ThroughJpeg(const Arguments &a)
         return lResult;
     return EXIF ? JpegDecoderEXIF(stream.pDes, a.pDes, a.pNi, &texts, &ulSize, a.pStatus)
                 : JpegDecoder(stream.pDes, a.pDes, a.pNi, &ulSize, a.pStatus);
+}
+
+std::int32_t CutFormPaperInJpeg(const Arguments &a)
+{
+    Result strip, page;
+    std::uint32_t ulSize = 0;
+    std::int32_t lGot = 0, lResult = JpegEncoder(a.pSrc, &strip.pDes, a.pNi, &ulSize, a.pStatus);
+    if (lResult < 0)
+        return lResult;
+    a.pNi->InImage.ScanMode |= JPEGACCESS;
+    a.pNi->InImage.x = a.pNi->InImage.y = 0;
+    lResult = ContFormPaperJpeg(strip.pDes, &page.pDes, a.pNi, &lGot, a.pStatus, &ulSize, 1, 3, 6, 0, 0);
+    return lResult < 0 ? lResult : JpegDecoder(page.pDes, a.pDes, a.pNi, &ulSize, a.pStatus);
 }
 
 void AskForJpeg(NIOUTIMAGE &out)
@@ -169,6 +186,7 @@ const Request REQUESTS[] = {
     {"SwitchBackground", Usual<SwitchBackground>, GRAY, MADE, AskForCrop<ROTATE_NONE, 0>},
     {"SwitchBackground of a flatbed", Usual<SwitchBackground>, RGB, MADE, nullptr, false, true},
     {"ContFormPaper", CutFormPaper, RGB, MADE},
+    {"ContFormPaperJpeg", CutFormPaperInJpeg, RGB, MADE, AskForJpeg},
     {"EdgeCleanup", Usual<EdgeCleanup>, RGB, MADE, AskForCrop<ROTATE_NONE, EDGE_AUTOTEARMODE>},
     {"DetectDogEar", Usual<DetectDogEar>, GRAY, UNUSED, [](NIOUTIMAGE &out) { out.DetectDogEar = 2; }},
     {"DoFilter", Usual<DoFilter>, RGB, MADE, [](NIOUTIMAGE &out) { out.Filter = FILTER_UNSHARPMASK; }},

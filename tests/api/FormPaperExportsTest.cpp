@@ -3,6 +3,7 @@
 #include "base/Settings.h"
 #include "carrier/formpaper/DrawnForms.h"
 #include "support/DebugLog.h"
+#include "support/Jpegs.h"
 #include "support/ShortBuffer.h"
 #include "support/Team.h"
 
@@ -263,4 +264,70 @@ TEST_F(FormPaper, DumpsItsPagesAndLogsHowTheyEnded)
     EXPECT_TRUE(std::filesystem::exists(log.Folder() + "/QMCFP_2002_pDes.tif"));
     EXPECT_NE(log.Text().find("QMCFPContFormPaper [Page Ended] Page: Output the total length by using ((nHolePosBeg"),
               std::string::npos);
+}
+
+TEST_F(FormPaper, JpegStripsAndPagesAreThoseOfTheRawStream)
+{
+    for (const Format format : {Format::GRAY, Format::RGB}) {
+        const DrawnPage scan = FanFold{.nPages = 2, .format = format}.Draw();
+        NIDATA ni = scan.ni;
+        ni.InImage.ScanMode |= JPEGACCESS;
+        ni.InImage.Pixel = ni.InImage.Line = ni.InImage.BytesPerLine = 0;
+        ni.InImage.x = 5;
+        ni.OutImage.Gray.Compression = ni.OutImage.Color.Compression = JPEGCOMPRESSION;
+        (format == Format::GRAY ? ni.OutImage.Gray.JPEGQuality : ni.OutImage.Color.JPEGQuality) = JPEGSAMPLING_1X1 | 15;
+        DrawnPage decoded(scan.Width() - 5, scan.Height(), format, 0, 100);
+        decoded.ni.InImage.BackgroundColor = scan.ni.InImage.BackgroundColor;
+        std::vector<std::string> pages;
+        Result page;
+        Outcome outcome = GOES_ON;
+        for (int y = 0; outcome == GOES_ON; y += 110) {
+            std::string strip;
+            if (y < scan.Height()) {
+                strip = Cjpeg(DrawnPage(scan.View().Region(0, y, scan.Width(), 110)), "-quality 90");
+                CopyPixels(Djpeg(strip).View().Region(5, 0, decoded.Width(), 110),
+                           decoded.View().Region(0, y, decoded.Width(), 110));
+            }
+            auto ulSize = std::uint32_t(strip.size());
+            std::int32_t lGot = 0;
+            outcome.lResult = ContFormPaperJpeg(ulSize ? BytesOf(strip).data() : nullptr, &page.pDes, &ni, &lGot,
+                                                &outcome.lStatus, &ulSize, y + 110 >= scan.Height(), 4, 8, 0, 0);
+            EXPECT_EQ(ni.OutImage.ImageHeight != 0, lGot == 1);
+            if (lGot)
+                pages.push_back(StringOf({page.pDes, ulSize}));
+        }
+        EXPECT_EQ(outcome, SUCCESS);
+        EXPECT_EQ(ni.OutImage.OutMode, int(format) | JPEGACCESS);
+        FormDriver raw;
+        ASSERT_EQ(raw.Stream(decoded, 110), SUCCESS);
+        ASSERT_EQ(pages.size(), 2u);
+        for (const int i : {0, 1})
+            EXPECT_TRUE(
+                SamePixels(Djpeg(pages[i]).View(), Djpeg(Cjpeg(raw.pages.at(i), "-quality 98 -sample 1x1")).View()));
+    }
+}
+
+TEST_F(FormPaper, RefusesBadJpegStripsAndDumpsGoodOnes)
+{
+    const DrawnPage backing = OnlyBacking(32);
+    const std::string good = Cjpeg(backing);
+    const auto feed = [&](const std::string &strip, int nMode, unsigned y = 0) {
+        NIDATA ni = backing.ni;
+        ni.InImage.ScanMode |= nMode;
+        ni.InImage.y = y;
+        Result page;
+        Outcome outcome;
+        auto ulSize = std::uint32_t(strip.size());
+        outcome.lResult = ContFormPaperJpeg(BytesOf(strip).data(), &page.pDes, &ni, nullptr, &outcome.lStatus, &ulSize,
+                                            0, 4, 0, 0, 0);
+        return outcome;
+    };
+    EXPECT_EQ(feed(good, JPEGACCESS, 32), BAD_DATA);
+    EXPECT_EQ(feed("", JPEGACCESS), NO_BUFFER);
+    EXPECT_TRUE(feed(good.substr(0, 100), JPEGACCESS).Failed());
+    const DebugLog log(DEBUG_IMAGES | 15);
+    EXPECT_EQ(feed(good, JPEGACCESS, 31), GOES_ON);
+    EXPECT_EQ(log.Text("QMContFormPaper_0001(0004)_pSrc.jpg"), good);
+    EXPECT_EQ(feed(StringOf(backing.pixels), 0), GOES_ON);
+    EXPECT_LT(MeanDifference(Djpeg(log.Text("QMContFormPaper_0001(0005)_pSrc.jpg")), backing), 3);
 }
