@@ -48,6 +48,16 @@
 #define SS_ORIENTATION90 (-1022)
 #define SS_MOREDOCUMENTS (-1023)
 #define SS_NOTHINGFOUND (-1024)
+#define SS_PATCH1 (-1025)
+#define SS_PATCH2 (-1026)
+#define SS_PATCH3 (-1027)
+#define SS_PATCH4 (-1028)
+#define SS_PATCH5 (-1029)
+#define SS_PATCH6 (-1030)
+#define SS_PATCH7 (-1031)
+#define SS_PATCH8 (-1032)
+#define SS_PATCH9 (-1033)
+#define SS_PATCH10 (-1034)
 #define SS_NOPAGEFINISHED (-1036)
 #define SS_TAIWANIDCARDFRONT (-1038)
 #define SS_TAIWANIDCARDREAR (-1039)
@@ -55,6 +65,12 @@
 #define SS_DOCTYPE_1 (-1041)
 #define SS_DOCTYPE_2 (-1042)
 #define SS_DOCTYPE_MIXED (-1043)
+#define SS_KODAKPATCH1 (-1044)
+#define SS_KODAKPATCH2 (-1045)
+#define SS_KODAKPATCH3 (-1046)
+#define SS_KODAKPATCH4 (-1047)
+#define SS_KODAKPATCHT (-1048)
+#define SS_KODAKPATCH6 (-1049)
 #define SS_DOGEAR (-1050)
 
 /* InImage.ScanType */
@@ -874,7 +890,185 @@ QM_API int32_t ColorRegistration(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 
 /* ---- Patch codes and barcodes ---- */
 
+/* Reads or draws a patch code: four bars along the leading edge, which part the jobs in a stack of paper. A type is
+ * named by its status. With W for a wide bar and n for a narrow one, from the edge on:
+ *     SS_PATCH1 to 10             WWnn WnnW WnWn nWWn nWnW nnWW WWWn WWnW WnWW nWWW   (1/8 and 1/16 inch)
+ *     SS_KODAKPATCH1 to 4, T, 6   WWnn WnnW WnWn nWWn nWnW nnWW                       (0.2 and 0.08 inch)
+ * Both ways it takes 1, 8, 24 or 32 bits a pixel and InImage.XRes and YRes of 50 or more (0 stands for 200 dpi); any
+ * number of threads may call at once.
+ * With a null plCreateType, or a value there that is no type, the region of pSrc is read; pDes is not used. The bars
+ * must run across the page, within 4 inches of its first print. The status is the type, 0 for a page without one, or
+ * SS_NOTHINGFOUND for a page too small to look at: under an inch long, or up to about 2.2 inches wide.
+ * With a type in *plCreateType its sheet is drawn, InImage.Pixel x Line and packed, with bars along all four edges and
+ * a caption; pSrc may be null. *pDes is null for a new block, or memory that is large enough. Writes the size, for
+ * black and white OutImage.BW.BytesPerLine, and the scan mode into an OutImage.OutMode of 0. SS_NOTHINGFOUND: a sheet
+ * under 3.45 inches either way has no room for the bars; a new block is then white, and other memory is not written. */
+QM_API int32_t PatchCode(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const int32_t *plCreateType,
+                         int32_t *pStatus);
+
+#pragma pack(push, 1)
+
+typedef struct BarcodeArea {
+    int32_t X, Y;        /* top left corner, in pixels */
+    int32_t Pixel, Line; /* width and height; -1 is not held against the page, and means what the engine says */
+    int32_t Type;        /* what to look for, in the engine's codes */
+    int32_t Param;       /* for "AccuBarcode.dll" */
+} BarcodeArea;
+
+typedef struct BarcodeResult {
+    int32_t X, Y;          /* the first corner that the engine names, in pixels */
+    int32_t Width, Height; /* from there to the corners in the same row and column; 0 where there is none */
+    int32_t Type;
+    char *Text; /* ends in a zero */
+} BarcodeResult;
+
+typedef struct BarcodeResultList {
+    uint32_t Count;
+    BarcodeResult Results[1]; /* Count of them */
+} BarcodeResultList;
+
+#pragma pack(pop)
+
+/* Reads the barcodes in an area of a page of 1, 8, 24 or 32 bits, through an engine of another maker. The page begins
+ * at pSrc; an area that leaves it is ERR_BADVALUE. *ppList is null, or a list of an earlier call whose texts have been
+ * given back, which is used again. The caller gives each Text and then the list to FreeMemory.
+ * The result is 0, with *ppList as it was, also where nothing is found, no engine is installed, the engine crashes or
+ * the buffer is too short. One page is read at a time: other threads wait. */
+QM_API int32_t BarcodeDetection(const uint8_t *pSrc, BarcodeResultList **ppList, NIDATA *pNi, const BarcodeArea *pArea,
+                                int32_t *pStatus);
+
+/* What a barcode engine must export, with C linkage. The first InitializeLib looks for a shared library named
+ * "DynamicBarcode.dll" and, only where there is none, for "AccuBarcode.dll": in this library's folder, then wherever
+ * the system looks. The last TerminateLib unloads it.
+ * Both get the page as a device-independent bitmap, which is theirs to read until they return: a header of 40 bytes, a
+ * palette for 1 and 8 bits, and the rows from the bottom up, each filled up to four bytes, with blue first.
+ *
+ * "DynamicBarcode.dll" exports Search. The right and bottom edges are X + Pixel and Y + Line of the area; *punSize
+ * holds unSize. It returns null, or a block from malloc, which the library frees. Packed in it are a uint32_t count
+ * and for each barcode an int32_t type, an int32_t length, so many bytes of text, a uint32_t count of corners (one at
+ * least) and for each corner x and y as floats. */
+typedef void *QMBarcodeSearch(void *pBitmap, uint32_t unSize, int32_t lZero, int32_t lLeft, int32_t lTop,
+                              int32_t lRight, int32_t lBottom, int32_t lType, uint32_t *punSize, int32_t l240);
+
+/* "AccuBarcode.dll" exports InitializeBarcode, SearchBarcode and TerminateBarcode. The first returns 0 when the engine
+ * is ready. Otherwise the last is called, the only time that it is, and the engine is loaded and started once more
+ * five seconds later. SearchBarcode makes the list itself, and its result and status are those of BarcodeDetection.
+ * FreeMemory takes the engine's blocks back only where they come from the allocator given to SetAllocFunctions. */
+typedef int32_t QMInitializeBarcode(void);
+typedef int32_t QMSearchBarcode(void *pBitmap, BarcodeResultList **ppList, NIDATA *pNi, const BarcodeArea *pArea,
+                                int32_t *pStatus);
+typedef void QMTerminateBarcode(void);
+
 /* ---- Marked forms ---- */
+
+/* Both functions take a gray or colour page from pSrc on, by InImage.BitsPerPixel, Pixel, Line, BytesPerLine and XRes
+ * (usually 200 or 300 dpi). A BytesPerLine too small for the pixels is ERR_NOTSUPPORT with ERR_BADVALUE as the status.
+ * A mark is a filled dark area that is 2 mm thick or more. Any number of threads may call at once. */
+
+/* OMRDetectResult.byDetectMode */
+#define OMRMODE_LAYOUT 0    /* corner marks, marks, labels and outlined boxes */
+#define OMRMODE_ALL_MARKS 1 /* every filled area is a mark; corners and boxes are not looked for */
+
+/* OMRRegionInfo.kind */
+#define OMRKIND_LABEL 0
+#define OMRKIND_MARK 1
+#define OMRKIND_BOX 2
+
+/* OMRDetectResult.lCornerCode, and the "template mode" of a template file: the corners that have a mark */
+#define OMRCORNERS_ALL 101
+#define OMRCORNERS_TOP 201
+#define OMRCORNERS_LEFT 202
+#define OMRCORNERS_RIGHT 203
+#define OMRCORNERS_BOTTOM 204
+#define OMRCORNERS_NOT_TOPLEFT 301
+#define OMRCORNERS_NOT_TOPRIGHT 302
+#define OMRCORNERS_NOT_BOTTOMLEFT 303
+#define OMRCORNERS_NOT_BOTTOMRIGHT 304
+
+#pragma pack(push, 1)
+
+typedef struct OMRPoint {
+    int32_t x, y;
+} OMRPoint;
+
+typedef struct OMRMarkInfo {
+    int32_t left, top, right, bottom; /* all four belong to it */
+    int32_t centerX, centerY;
+    int32_t width, height;
+} OMRMarkInfo;
+
+typedef struct OMRRegionInfo {
+    int32_t left, top, right, bottom;
+    int32_t centerX, centerY;
+    int32_t weight; /* 53/64 of the pixels of its core at half scale: a guide to the "number" of a template */
+    int32_t width, height;
+    uint8_t kind;
+} OMRRegionInfo;
+
+typedef struct OMRDetectResult {
+    OMRRegionInfo *pRegionInfo; /* marks and labels together, in pixels of the page */
+    int32_t lRegionCount;
+    OMRRegionInfo *pTemplateInfo; /* outlined boxes, in a grid of 200 x 200 cells between the corner marks */
+    int32_t lTemplateCount;
+    OMRMarkInfo *pMarkInfo;
+    int32_t lMarkCount;
+    OMRMarkInfo *pLabelInfo; /* null when there are none */
+    int32_t lLabelCount;
+    OMRPoint *pPointInfo; /* the centres of the marks, by y and then x */
+    int32_t lPointCount;
+    uint8_t byDetectMode; /* the one field that is read */
+    int32_t lCornerCode;
+} OMRDetectResult;
+
+#pragma pack(pop)
+
+/* Measures a straight, empty form, for a template to be made of it. With OMRMODE_LAYOUT a filled area counts when it
+ * shares a row or a column with another. Corner marks lie within an inch of their corners; they are marks, with all
+ * four also every area that shares both a row and a column with others, and the rest are labels.
+ * The lists are new blocks, which the caller gives to FreeMemory. Hand in null pointers: a failure frees and clears
+ * what pRegionInfo, pMarkInfo, pLabelInfo and pPointInfo hold, and success overwrites them.
+ * ERR_NOTSUPPORT: no filled area. ERR_ENGINE: no two corner marks along one edge, or they are not in line.
+ * ERR_LOWMEMORY is also the answer to a form without marks, to any other mode and, with status 0, to a form without an
+ * outlined box of at least 15 x 15 cells. */
+QM_API int32_t OMRAutoDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, OMRDetectResult *pResult,
+                                void *pReserved, int32_t *pStatus);
+
+/* Warps a scanned form so that its marks lie where its description has them. szPath names the description:
+ * - A file that ends in ".json", in pixels of the scan. Its marks are all taken to be on the page.
+ * - A folder of such files, read anew by every call. The page is first straightened by its ruled lines, IN pSrc, which
+ *   must be writable. Of the templates with the page's corner code the one whose boxes fit best is taken, the first by
+ *   name among equals, and scaled from its "resolution" to the page's.
+ * The files look like JSON, but are searched for their keys: keep this order, these lines and the quotes round the
+ * numbers, with no blank after a colon. A file on its own needs nothing from "template size" on.
+ *     "pick point":[
+ *     {"x0":"0",
+ *     "number":"40"}                  the fewest pixels of a mark's core; 0: half those of a usual mark on the page
+ *     ],
+ *     "full size":[                   of the result; a file on its own that has none leaves it to OutImage
+ *     "width":"2480",
+ *     "height":"3508",
+ *     "resolution":"300"
+ *     ],
+ *     "mark":[{"range":[
+ *     {"pos":"0"},                    a line for each point of "sort" after the fourth, and one at least
+ *     {"pos":"1"}
+ *     ]}],
+ *     "sort":[
+ *     {"x":"150","y":"150"},          the centres of the marks: top left, top right, bottom left, bottom right, others
+ *     ...
+ *     ],
+ *     "template size":"1",            how many boxes follow
+ *     "template mode":"101",          the corner code
+ *     "template":[
+ *     {"startX":"20","startY":"30","endX":"180","endY":"90"}     as in OMRDetectResult.pTemplateInfo
+ *     ]
+ * *pDes receives a new block, whatever it held: packed, gray or of 24 bits, white where the scan does not reach.
+ * Writes the size and OutImage.OutMode. After a failure *pDes is null, or as it was where the description was refused:
+ * ERR_ENGINE for a path that is neither kind or a folder without such files, ERR_LOADLIBRARY for a file that cannot be
+ * opened, -1 for a broken one, ERR_NOTSUPPORT with SS_NOTHINGFOUND when the first four points span no frame, and
+ * ERR_LOWMEMORY for a size that no page has. Of the page: ERR_NOTSUPPORT when no template fits or no four marks frame
+ * it, ERR_ENGINE for unusable corner marks, which may lie within 1.25 inches of their corners. */
+QM_API int32_t OMRCorrection(uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const char *szPath, int32_t *pStatus);
 
 /* ---- Machine-readable zones ---- */
 

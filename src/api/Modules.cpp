@@ -7,8 +7,10 @@
 #include "enhance/Magnification.h"
 #include "enhance/MultiStream.h"
 #include "image/wt/WTPool.h"
-#include "multicrop/MultiCrop.h"
 #include "jpeg/Jpeg.h"
+#include "marks/Barcode.h"
+#include "marks/PatchCode.h"
+#include "multicrop/MultiCrop.h"
 #include "platform/Paths.h"
 
 namespace
@@ -24,6 +26,8 @@ constexpr struct {
 } MODULES[] = {
     {"device group", ReadDeviceGroup, nullptr, ClearDeviceGroup, true},
     {"orientation", StartOrientation, nullptr, EndOrientation, true},
+    {"barcodes", StartBarcodeEngine, nullptr, EndBarcodeEngine, false},
+    {"patch codes", pcrSetPrintInfo, nullptr, nullptr, false},
     {"WT pools", nullptr, nullptr, PoolFreeAll, true},
     {"magnification", [] { IM_Initialize(platform::LibraryFolder()); }, nullptr, IM_Terminate, true},
     {"multi-stream", nullptr, nullptr, ReleaseStreams, true},

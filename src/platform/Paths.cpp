@@ -147,6 +147,24 @@ std::string PrivateFolder()
     return path + '/';
 }
 
+bool IsFolder(const std::string &path)
+{
+    struct stat info;
+    return stat(NativePath(path).c_str(), &info) == 0 && S_ISDIR(info.st_mode);
+}
+
+std::vector<std::string> ListFolder(const std::string &folder)
+{
+    const NoCancel noCancel;
+    std::vector<std::string> names;
+    std::error_code error;
+    for (std::filesystem::directory_iterator entry(NativePath(folder), error), end; !error && entry != end;
+         entry.increment(error))
+        names.push_back(entry->path().filename());
+    std::ranges::sort(names);
+    return error ? std::vector<std::string>() : names;
+}
+
 bool CanWriteInFolder(const std::string &folder)
 {
     return faccessat(AT_FDCWD, NativePath(folder).c_str(), W_OK | X_OK, AT_EACCESS) == 0;
@@ -157,8 +175,7 @@ bool CreateFolder(const std::string &folder)
     const std::string path = JoinPath(folder, "");
     for (std::size_t nEnd = path.find('/', 1); nEnd != std::string::npos; nEnd = path.find('/', nEnd + 1))
         mkdir(path.substr(0, nEnd).c_str(), 0777);
-    struct stat info;
-    return stat(path.c_str(), &info) == 0 && S_ISDIR(info.st_mode);
+    return IsFolder(path);
 }
 
 std::uint64_t FileSize(const std::string &path)

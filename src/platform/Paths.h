@@ -6,6 +6,7 @@
 #include <optional>
 #include <string>
 #include <string_view>
+#include <vector>
 
 namespace platform
 {
@@ -21,6 +22,9 @@ std::string HostProgramPath();
 std::string TemporaryFolder(); // ends in a separator
 std::string PrivateFolder();   // in it, made for the user alone; empty where none can be made
 
+bool IsFolder(const std::string &path);
+// The names of all that it holds, in the order of their bytes on every file system. None when it cannot be read.
+std::vector<std::string> ListFolder(const std::string &folder);
 bool CanWriteInFolder(const std::string &folder);
 bool CreateFolder(const std::string &folder);    // with the folders above it; also true when it stands already
 std::uint64_t FileSize(const std::string &path); // 0 when there is none

@@ -1,5 +1,6 @@
 // What holds for every image export, whatever the host does. A new export gets a row in REQUESTS.
 #include "support/Files.h"
+#include "support/Forms.h"
 #include "support/Pages.h"
 #include "support/ScarceHeap.h"
 #include "support/ShortBuffer.h"
@@ -138,6 +139,20 @@ void AskForJpeg(NIOUTIMAGE &out)
     out.Gray.Compression = out.Color.Compression = JPEGCOMPRESSION;
 }
 
+std::int32_t MeasureForm(const Arguments &a)
+{
+    MeasuredForm form;
+    return OMRAutoDetection(a.pSrc, a.pDes, a.pNi, &form, nullptr, a.pStatus);
+}
+
+// A straight page is not written to.
+std::int32_t CorrectForm(const Arguments &a)
+{
+    static const TestFolder folder;
+    [[maybe_unused]] static const bool bWritten = (WriteFile(folder.File("form.json"), FormFile{}.Text()), true);
+    return OMRCorrection(const_cast<std::uint8_t *>(a.pSrc), a.pDes, a.pNi, folder.Path().c_str(), a.pStatus);
+}
+
 template <int MODE, int FILTER, int DROP> void AskForDropout(NIOUTIMAGE &out)
 {
     out.OutMode = MODE;
@@ -219,7 +234,15 @@ const Request REQUESTS[] = {
      [](NIOUTIMAGE &out) { out.LineTypeBeRemoved = FORMLINES_ALL; }},
     {"JpegEncoder and JpegDecoder", ThroughJpeg<false>, RGB, MADE, AskForJpeg},
     {"JpegEncoderEXIF and JpegDecoderEXIF", ThroughJpeg<true>, GRAY, MADE, AskForJpeg},
+    {"PatchCode", Usual<PatchCode>, RGB, UNUSED},
+    {"OMRAutoDetection", MeasureForm, GRAY, UNUSED},
+    {"OMRCorrection", CorrectForm, GRAY, MADE},
 };
+
+bool AlwaysMakesANewBlock(const Request &request)
+{
+    return request.pfnCall == Magnify || request.pfnCall == CropBed || request.pfnCall == CorrectForm;
+}
 
 // A card with print and a red field, lying askew.
 DrawnPage PageOf(const Request &request)
@@ -228,6 +251,8 @@ DrawnPage PageOf(const Request &request)
         DrawnPage(500, 320, RGB, {235, 230, 215}, 150).Print(30, 30, 300, 260).Fill(360, 40, 100, 120, {200, 40, 40}),
         {.dAngle = 2, .nMargin = 12});
     DrawnPage page = scan.As(request.format);
+    if (request.pfnCall == MeasureForm || request.pfnCall == CorrectForm)
+        page = DrawnForm(100);
     if (request.pfnCall == Usual<AutoResolution>) // it takes no other
         page.ni.InImage.XRes = page.ni.InImage.YRes = 300;
     if (request.bFlatbed)
@@ -325,7 +350,7 @@ TEST_F(AllExports, RefuseNullWildAndShortArgumentsAndWorkOn)
         }
         EXPECT_LT(resultWith([&](Arguments &a) { a.pSrc = shortBuffer.get(); }), 0);
         EXPECT_LT(resultWith([&](Arguments &a) { a.pNi->InImage.Line = UINT32_MAX, a.pSrc = shortBuffer.get(); }), 0);
-        if (request.output != UNUSED && request.pfnCall != Magnify && request.pfnCall != CropBed) { // always new blocks
+        if (request.output != UNUSED && !AlwaysMakesANewBlock(request)) {
             for (std::uint8_t *pBad : {pReadOnly - 2, pWild})
                 EXPECT_LT(resultWith([&](Arguments &a) { *a.pDes = pBad; }), 0);
         }
@@ -336,7 +361,7 @@ TEST_F(AllExports, RefuseNullWildAndShortArgumentsAndWorkOn)
 TEST_F(AllExports, NeverWriteBehindABlockOfOursThatIsTooSmall)
 {
     for (const Request &request : REQUESTS) {
-        if (request.output == UNUSED || request.pfnCall == Magnify)
+        if (request.output == UNUSED || AlwaysMakesANewBlock(request))
             continue;
         SCOPED_TRACE(request.szName);
         DrawnPage page = PageOf(request);

@@ -30,3 +30,15 @@ TEST(Paths, ReadNoMoreOfAFileThanAsked)
     EXPECT_EQ(platform::ReadFile(folder.Path(), 3), std::nullopt);
     EXPECT_EQ(platform::ReadFile("/dev/zero", 3), std::nullopt);
 }
+
+TEST(Paths, ListAFolderInTheOrderOfItsNames)
+{
+    const TestFolder folder;
+    for (const char *szName : {"b", "c", "B", "a"})
+        WriteFile(folder.File(szName), "");
+    EXPECT_EQ(platform::ListFolder(folder.Path()), (std::vector<std::string>{"B", "a", "b", "c"}));
+    EXPECT_TRUE(platform::ListFolder(folder.File("a")).empty());
+    EXPECT_TRUE(platform::IsFolder(folder.Path()));
+    EXPECT_FALSE(platform::IsFolder(folder.File("a")));
+    EXPECT_FALSE(platform::IsFolder(folder.File("none")));
+}

@@ -4,8 +4,8 @@
 #include "base/CrashLog.h"
 #include "platform/Paths.h"
 #include "support/Files.h"
+#include "support/Installed.h"
 
-#include <filesystem>
 #include <future>
 #include <gtest/gtest.h>
 
@@ -13,22 +13,6 @@ using namespace orientation;
 
 namespace
 {
-// A stand-in in the library's folder, under the name of an engine.
-class Installed
-{
-  public:
-    Installed(const std::string &standIn, const std::string &name) : m_path(platform::LibraryFolder() + name)
-    {
-        std::filesystem::copy_file(STANDINS_FOLDER "/" + standIn + ".so", m_path,
-                                   std::filesystem::copy_options::overwrite_existing);
-    }
-    Installed(const Installed &) = delete;
-    ~Installed() { std::filesystem::remove(m_path); }
-
-  private:
-    std::string m_path;
-};
-
 DrawnPage AskingFor(int nAnswer)
 {
     return DrawnPage(16, 8).Fill(15, 7, 1, 1, nAnswer & 0xFF).Padded(5);
