@@ -1,4 +1,5 @@
-// Form lines on an A4 page: print, a table, and pages whose objects have large boxes and little ink.
+// Form lines on an A4 page: print, a table, pages whose objects have large boxes and little ink, and one with as many
+// runs as a page can have.
 #include "support/RuledForms.h"
 
 #include <benchmark/benchmark.h>
@@ -34,6 +35,15 @@ DrawnPage ManyRings(int nDpi)
     return Rings(WIDTH, HEIGHT, nDpi).Page();
 }
 
+DrawnPage Checkerboard(int nDpi)
+{
+    DrawnPage page = RuledForm(WIDTH, HEIGHT, nDpi).Page();
+    for (int y = 0; y < page.Height(); ++y)
+        for (int x = y % 2; x < page.Width(); x += 2)
+            page.Set(x, y, 0);
+    return page;
+}
+
 void BM_FormLinesRemoval(benchmark::State &state, DrawnPage (*pfnDraw)(int))
 {
     const StartedLibrary library;
@@ -56,3 +66,7 @@ BENCHMARK_CAPTURE(BM_FormLinesRemoval, table, Table)->Apply(AtBothResolutions);
 BENCHMARK_CAPTURE(BM_FormLinesRemoval, hatched, Hatching)->Apply(AtBothResolutions);
 BENCHMARK_CAPTURE(BM_FormLinesRemoval, hatched_table, HatchedTable)->Apply(AtBothResolutions);
 BENCHMARK_CAPTURE(BM_FormLinesRemoval, rings, ManyRings)->Apply(AtBothResolutions);
+BENCHMARK_CAPTURE(BM_FormLinesRemoval, checkerboard, Checkerboard)
+    ->ArgName("dpi")
+    ->Arg(300)
+    ->Unit(benchmark::kMillisecond);

@@ -8,6 +8,8 @@
 #include "lines/band/EndProbe.h"
 #include "lines/object/Bands.h"
 
+#include <cstring>
+
 namespace lines
 {
 namespace
@@ -15,6 +17,13 @@ namespace
 WTBox Widened(const WTBox &box)
 {
     return {box.iLeft - 1, box.iRight + 1, box.iTop - 1, box.iBottom + 1};
+}
+
+// Whether searching all rows of the box is faster than sorting the runs in it. Both find the same pixels.
+bool IsCrowded(const WTBox &box, int nRuns)
+{
+    constexpr std::int64_t PIXELS_PER_RUN = 100; // a ring or a slanted line has far more, noise far fewer
+    return std::int64_t(RangeOf(box, HORIZONTAL).Length()) * RangeOf(box, VERTICAL).Length() < PIXELS_PER_RUN * nRuns;
 }
 
 void SortRuns(FLRObject &object)
@@ -33,21 +42,28 @@ class PieceSearch
     {
     }
 
-    // Takes the pieces in the order in which a scan of the box meets them, and sorts the parent's runs for that. False
-    // when the analysis of the object must end.
+    // Takes the pieces in the order in which a scan of the box meets them. False when the analysis of the object must
+    // end.
     bool Run(FLRObject &parent, const WTBox &box)
     {
         QM_LOG(WT_LINE, "%s", "");
-        SortRuns(parent);
-        for (const WTRun &run : parent.runs) {
-            if (!RangeOf(box, VERTICAL).Holds(run.y))
+        Need(m_piece.runs.Reserve(parent.runs.Count())); // one piece may be nearly all of it
+        const FLRRange rows = RangeOf(box, VERTICAL), columns = RangeOf(box, HORIZONTAL);
+        const bool bWholeRows = IsCrowded(box, parent.runs.Count());
+        if (!bWholeRows)
+            SortRuns(parent);
+        for (int i = 0; i < (bWholeRows ? rows.Length() : parent.runs.Count()); ++i) {
+            const WTRun run = bWholeRows ? WTRun{box.iTop + i, box.iLeft, box.iRight} : parent.runs[i];
+            if (!rows.Holds(run.y))
                 continue;
             const std::uint8_t *const pRow = m_map.Row(run.y);
-            for (int x = std::max(run.xFirst, box.iLeft), xLast = std::min(run.xLast, box.iRight); x <= xLast; ++x) {
-                if (pRow[x] != parent.byLabel)
-                    continue;
+            for (auto [x, xLast] = columns.Within({run.xFirst, run.xLast}); x <= xLast; ++x) {
+                const void *const pSeed = std::memchr(pRow + x, parent.byLabel, xLast - x + 1);
+                if (!pSeed)
+                    break;
                 if (m_analysis.iAnalysisCount >= FLRParams::iLimit3000 || m_whole.IsAllMarked())
                     return true;
+                x = int(static_cast<const std::uint8_t *>(pSeed) - pRow);
                 if (!AnalysePiece({x, run.y}))
                     return false;
             }
