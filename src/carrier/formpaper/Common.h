@@ -48,7 +48,7 @@ struct Area {
         return {pixels.Region(columns.nBegin, rows.nBegin, columns.Length(), rows.Length()),
                 lum.Region(columns.nBegin, rows.nBegin, columns.Length(), rows.Length())};
     }
-    // Red, green and blue are the three bytes from here on.
+    // The colours are the three bytes from here on, in the order of the format.
     const std::uint8_t *Colors(int x, int y) const
     {
         return pixels.Row(y) + std::ptrdiff_t(x) * pixels.PixelBytes() + (pixels.format == Format::XRGB);

@@ -12,7 +12,7 @@ namespace
 {
 // One row of a margin, counted from the outside. Beyond its end the last pixel repeats.
 template <int COLORS> struct MarginRow {
-    using Levels = std::array<int, 1 + COLORS>; // luminance, and of a colour pixel red, green and blue
+    using Levels = std::array<int, 1 + COLORS>; // luminance, and of a colour pixel its three colours
 
     MarginRow(const Area &area, const HoleScan &scan, int y)
         : pLum(area.lum.Row(y)), pColors(area.Colors(0, y)), nPixelBytes(area.pixels.PixelBytes()), xStart(scan.xStart),

@@ -12,21 +12,24 @@ namespace formpaper
 namespace
 {
 template <int PIXEL_BYTES>
-[[gnu::always_inline]] inline void WeighPixels(std::uint8_t *pLum, const std::uint8_t *pColors, int nWidth)
+[[gnu::always_inline]] inline void WeighPixels(std::uint8_t *pLum, const std::uint8_t *pColors, int nWidth,
+                                               bool bBlueFirst)
 {
+    const std::uint16_t unFirst = bBlueFirst ? 29 : 77, unLast = bBlueFirst ? 77 : 29;
 #pragma omp simd
     for (int x = 0; x < nWidth; ++x) {
         const std::uint8_t *p = pColors + std::ptrdiff_t(x) * PIXEL_BYTES;
-        pLum[x] = std::uint8_t(std::uint16_t(77 * p[0] + 150 * p[1] + 29 * p[2] + 128) >> 8);
+        pLum[x] = std::uint8_t(std::uint16_t(unFirst * p[0] + 150 * p[1] + unLast * p[2] + 128) >> 8);
     }
 }
 
-VECTOR_FORMS void WeighRow(std::uint8_t *pLum, const std::uint8_t *pColors, int nPixelBytes, int nWidth)
+VECTOR_FORMS void WeighRow(std::uint8_t *pLum, const std::uint8_t *pColors, Format format, int nWidth)
 {
-    if (nPixelBytes == 3)
-        WeighPixels<3>(pLum, pColors, nWidth);
+    const PixelLayout layout = LayoutOf(format);
+    if (layout.nBits == 24)
+        WeighPixels<3>(pLum, pColors, nWidth, layout.nBlue < layout.nRed);
     else
-        WeighPixels<4>(pLum, pColors, nWidth);
+        WeighPixels<4>(pLum, pColors, nWidth, layout.nBlue < layout.nRed);
 }
 
 // Between packed pages, which may be the same.
@@ -84,7 +87,7 @@ bool StreamRows::Append(const ConstPage &strip, int nSpare)
         std::memcpy(m_pixels.Row(y), strip.Row(i), nBytes);
         std::memset(m_pixels.Row(y) + nBytes, 0, m_pixels.RowBytes() - nBytes);
         if (m_lum)
-            WeighRow(m_lum.Row(y), whole.Colors(0, y), m_pixels.PixelBytes(), Width());
+            WeighRow(m_lum.Row(y), whole.Colors(0, y), PixelFormat(), Width());
     });
     m_nHeight += strip.nHeight;
     return true;

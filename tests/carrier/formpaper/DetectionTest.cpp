@@ -1,5 +1,6 @@
 #include "carrier/formpaper/Detection.h"
 
+#include "carrier/formpaper/StreamRows.h"
 #include "support/Pages.h"
 
 #include <gtest/gtest.h>
@@ -21,6 +22,20 @@ Area AreaOf(const DrawnPage &gray)
     return {gray.View(), gray.View()};
 }
 } // namespace
+
+TEST(FormPaperDetection, SeesTheSameLuminanceInEveryColourLayout)
+{
+    for (const Format format : {Format::RGB, Format::RGBX, Format::XRGB, Format::BGR, Format::BGRX}) {
+        SCOPED_TRACE(int(format));
+        std::uint8_t abyPixel[4] = {};
+        abyPixel[LayoutOf(format).nRed] = 200;
+        abyPixel[LayoutOf(format).nGreen] = 100;
+        abyPixel[LayoutOf(format).nBlue] = 10;
+        StreamRows stream;
+        ASSERT_TRUE(stream.Start(1, format, 1) && stream.Append(PackedView(abyPixel, 1, 1, format), 0));
+        EXPECT_EQ(stream.Rows({0, 1}).lum.Row(0)[0], 120);
+    }
+}
 
 TEST(FormPaperDetection, MeasuresTheBackingOnFourEvenRowsOrMore)
 {
