@@ -56,7 +56,7 @@ Picture TakeOver(std::uint8_t *pResult, const NIDATA &ni)
 Picture Straighten(const Picture &scan, int nDpi)
 {
     NIDATA ni = Describe(scan, nDpi);
-    ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
+    ni.OutImage.AutoCrop = AUTOCROP_CROP;
     ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
     ni.OutImage.EdgeCleanup = EDGE_AUTOMODE; // paints over what is left of the backing, up to a millimetre deep
     const auto unMillimetre = std::uint16_t(nDpi / 25);

@@ -294,8 +294,10 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 #define AUTOCROP_CROP 0x01
 #define AUTOCROP_WITHIN_IMAGE 0x02     /* with ROTATE_NONE: the result does not reach beyond the scan */
 #define AUTOCROP_FIXED_SIZE 0x04       /* the sheet comes centred at the top of OutImage.ImageWidth x ImageHeight */
-#define AUTOCROP_NO_CARRIER_SHEET 0x10 /* the scan shows a bare sheet */
+#define AUTOCROP_NO_A5_SHEET 0x08      /* a carrier sheet that seems to end 6.2 inches below its pattern goes on */
+#define AUTOCROP_NO_CARRIER_SHEET 0x10 /* the scan shows a bare sheet: no carrier sheet is looked for */
 #define AUTOCROP_SIDES_APART 0x40      /* duplex: without it the rear is cut and turned as the front's mirror image */
+#define AUTOCROP_NOT_TOP_ALIGNED 0x80  /* the document need not touch the pattern of its carrier sheet */
 
 /* OutImage.Rotate */
 #define ROTATE_NONE 0
@@ -328,7 +330,14 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
  * pDocInfo may be null; its angle is positive for a sheet that lay turned clockwise.
  * Pages whose InImage.CurPages counts up make a run, whose backing is measured on its first sheet. A failure ends the
  * run. A DUPLEX rear mirrors its front only when that was the page before it, with a CurPages of one less; any other
- * is cropped by itself. The library crops one page at a time: other threads wait. */
+ * is cropped by itself. The library crops one page at a time: other threads wait.
+ * Without AUTOCROP_NO_CARRIER_SHEET a document in a carrier sheet, a clear sleeve with a pattern along its top, comes
+ * out without it. The setting CarrierSheetType names the types that are looked for, as the sum of the bits of 1 (type
+ * 1, also with 0), 2 (type 2), 5 (type 3), 8 (type 4), 17 (type 5) and 32 (type 6). A bare sheet then comes out within
+ * a few pixels of what that bit gives, but a scan that comes back whole is not turned; where that is for want of a
+ * sheet, DeskewCropCont says SS_NOTHINGFOUND. With MERGE_SIDES in OutImage.Merge2Side the two sides of a DUPLEX carrier
+ * sheet, which must have one format, come out as one image with the rear: the front gives SS_BLANKPAGE, no image and
+ * the size 0, also in place of a fixed one. They are turned only with MERGE_TURN_EACH_SIDE. Bare sheets stay apart. */
 QM_API int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus);
 
 /* The same in two calls, for a sheet feeder whose pages follow one another in one stream of lines. This one analyses a
@@ -375,6 +384,30 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
  * place for all threads, until the next flatbed scan is cropped or measured or the library ends. */
 
 /* ---- Two sides in one image ---- */
+
+/* OutImage.Merge2Side. The first side is the front, or the rear where a carrier sheet lay the other way round. */
+#define MERGE_SIDES 0x01          /* the first side to the left of the second */
+#define MERGE_REAR_90 0x02        /* Merge2Side only: the rear is turned clockwise before it is joined */
+#define MERGE_REAR_270 0x04
+#define MERGE_REAR_180 0x06
+#define MERGE_FIXED_ORDER 0x08    /* the front is first, however the carrier sheet lay */
+#define MERGE_REAR_FIRST 0x10     /* with MERGE_FIXED_ORDER: the rear is */
+#define MERGE_TURN_EACH_SIDE 0x20 /* OutImage.Rotate turns the sides and not the whole image; includes MERGE_NO_FLIP */
+#define MERGE_NO_FLIP 0x40        /* with MERGE_VERTICAL: neither side is upside down */
+#define MERGE_VERTICAL 0x80       /* the first above the second. Merge2Side sets the second upside down, as when a sheet
+                                   * is unfolded along its bottom edge; the crop exports do that to the first. */
+
+/* Crops the front (pSrc) and the rear (pSrc2) of a DUPLEX sheet, in a carrier sheet or bare, and joins them as
+ * OutImage.Merge2Side asks, which must have MERGE_SIDES: the halves of a folded A3 page, or both sides of a card. The
+ * record describes both sides, gray or colour, with InImage.x and y 0, and asks as it does of DeskewCrop. Unless it
+ * asks for both AUTOCROP_CROP and straightening, the backing is painted over. The shorter side is widened to the other
+ * by up to two inches of its scan, and then padded in the background colour, which is white for 32 bits. With
+ * MERGE_TURN_EACH_SIDE a fixed angle turns the front alone, and a turn by the print each side by its own.
+ * The result is packed, and OutImage.ImageWidth and ImageHeight tell its size; *pDes is as for DeskewCrop, and is best
+ * null. InImage.CurPages of 2 or less begins a run, and OutImage.BadPixelRemoval is read then. A failure ends the run,
+ * and so does a call with null for all three buffers. ERR_BADVALUE: black and white, or no MERGE_SIDES; ERR_NOTSUPPORT:
+ * another scan type, a region, or less than 50 dots per inch. It waits for other crops, as they do for it. */
+QM_API int32_t Merge2Side(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrc2, int32_t *pStatus);
 
 /* ---- Angle and size without an image ---- */
 

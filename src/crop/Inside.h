@@ -20,6 +20,7 @@
 // The steps of the analysis, to search again for a document within the sheet.
 #include "crop/borders/Borders.h"
 #include "crop/borders/DarkBorderCut.h"
+#include "crop/borders/Finishing.h"
 #include "crop/borders/RegionBorders.h"
 #include "crop/borders/search/BorderSearch.h"
 #include "crop/borders/search/Corners.h"
@@ -29,4 +30,6 @@
 // The window, its rendering and padding, and the clean-up.
 #include "crop/cleanup/Cleanup.h"
 #include "crop/Grain.h"
+#include "crop/output/Box.h"
+#include "crop/output/ReadImage.h"
 #include "crop/output/Render.h"

@@ -56,6 +56,11 @@ template <bool BANDED> std::int32_t MeasureBed(const Arguments &a)
     return lResult < 0 || bIsTheCard ? lResult : 1;
 }
 
+std::int32_t MergeWithItself(const Arguments &a)
+{
+    return Merge2Side(a.pSrc, a.pDes, a.pNi, a.pSrc, a.pStatus);
+}
+
 std::int32_t Magnify(const Arguments &a)
 {
     const MagnificationParameters parameters = {MAGNIFICATION_FEEDER, 0, 150, 0};
@@ -166,9 +171,9 @@ template <int MODE> void AskFor(NIOUTIMAGE &out)
     out.OutMode = MODE;
 }
 
-template <int ROTATE, int CLEANUP> void AskForCrop(NIOUTIMAGE &out)
+template <int ROTATE, int CLEANUP, int WAY = 0> void AskForCrop(NIOUTIMAGE &out)
 {
-    out.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
+    out.AutoCrop = AUTOCROP_CROP | WAY;
     out.Rotate = ROTATE;
     out.EdgeCleanup = CLEANUP;
 }
@@ -191,6 +196,8 @@ constexpr Format BW = Format::BW, GRAY = Format::GRAY, RGB = Format::RGB;
 const Request REQUESTS[] = {
     {"lThreshold", Usual<lThreshold>, GRAY, SUPPLIED, AskFor<BWIMAGE>},
     {"DeskewCrop", Usual<DeskewCrop>, RGB, MADE, AskForCrop<ROTATE_DESKEW, EDGE_AUTOMODE>},
+    {"DeskewCrop of a bare sheet", Usual<DeskewCrop>, RGB, MADE,
+     AskForCrop<ROTATE_DESKEW, EDGE_AUTOMODE, AUTOCROP_NO_CARRIER_SHEET>},
     {"DeskewCrop by print", Usual<DeskewCrop>, GRAY, MADE, AskForCrop<ROTATE_DESKEW_BY_PRINT, 0>},
     {"DeskewCropCont", CropInTwoCalls, GRAY, MADE, AskForCrop<ROTATE_DESKEW, 0>, true},
     {"TaiwanIDCard", CropCard, RGB, MADE, AskForCrop<ROTATE_DESKEW, EDGE_TAIWANIDCARD>},
@@ -200,6 +207,7 @@ const Request REQUESTS[] = {
     {"DeskewCropOnlyDetectAngle_MB", MeasureBed<true>, RGB, UNUSED, nullptr, false, true},
     {"SwitchBackground", Usual<SwitchBackground>, GRAY, MADE, AskForCrop<ROTATE_NONE, 0>},
     {"SwitchBackground of a flatbed", Usual<SwitchBackground>, RGB, MADE, nullptr, false, true},
+    {"Merge2Side", MergeWithItself, RGB, MADE, AskForCrop<ROTATE_DESKEW_90, EDGE_AUTOMODE>},
     {"ContFormPaper", CutFormPaper, RGB, MADE},
     {"ContFormPaperJpeg", CutFormPaperInJpeg, RGB, MADE, AskForJpeg},
     {"EdgeCleanup", Usual<EdgeCleanup>, RGB, MADE, AskForCrop<ROTATE_NONE, EDGE_AUTOTEARMODE>},
@@ -257,6 +265,8 @@ DrawnPage PageOf(const Request &request)
         page.ni.InImage.XRes = page.ni.InImage.YRes = 300;
     if (request.bFlatbed)
         page.ni.InImage.ScanType = FLATBED;
+    if (request.pfnCall == MergeWithItself)
+        page.ni.InImage.ScanType = DUPLEX, page.ni.OutImage.Merge2Side = MERGE_SIDES;
     NIOUTIMAGE &out = page.ni.OutImage;
     out.OutMode = std::uint16_t(request.format);
     out.BW.Mode = BWMODE_DYNAMIC;

@@ -8,8 +8,6 @@ namespace
 {
 constexpr char CARD_EXPORT[] = "TaiwanIDCard"; // in the log
 
-constexpr std::uint8_t MERGE_SIDES = 0x01, NOT_TOP_ALIGNED = 0x80; // of Merge2Side and AutoCrop
-
 struct CardSide {
     const std::uint8_t *pSrc;
     std::uint8_t **pDes;
@@ -40,7 +38,7 @@ Outcome CheckRecord(const NIDATA &ni, const CardSide &first, const CardSide &sec
         return NO_RECORD;
     }
     if ((ni.InImage.ScanMode & JPEGACCESS) || (ni.OutImage.Merge2Side & MERGE_SIDES) ||
-        (ni.OutImage.AutoCrop & NOT_TOP_ALIGNED)) {
+        (ni.OutImage.AutoCrop & AUTOCROP_NOT_TOP_ALIGNED)) {
         QM_LOG_AS(LOG_API, CARD_EXPORT, "Unsupported mode! \n");
         return UNSUPPORTED_DATA;
     }

@@ -3,10 +3,10 @@
 #include "api/crop/CropExports.h"
 
 #include "analysis/orientation/Orientation.h"
+#include "api/crop/CarrierRequest.h"
 #include "api/crop/CropRequest.h"
 #include "api/crop/Flatbed.h"
 #include "api/OrientationExports.h"
-#include "base/MemoryWatch.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -14,6 +14,8 @@
 namespace
 {
 constexpr int LARGEST_TURNED_AGAIN = 4; // inches: on a small page the print is easier to read once it is cropped
+
+constexpr Outcome COMES_WITH_REAR = {0, SS_BLANKPAGE}; // the front of a merged image
 
 // By the page number of the call's own record.
 struct DumpName {
@@ -39,40 +41,12 @@ Outcome ResetAfterFailure(const LogPlace &place, Outcome outcome)
 
 constexpr char ANALYSIS[] = "INT_DeskewCropCont"; // in the log
 
-void LogCropFields(const NIOUTIMAGE &out)
-{
-    QM_LOG_AS(LOG_API, ANALYSIS,
-              "In: pNi->OutImage.AutoCrop=0x%02X, pNi->OutImage.Rotate=%d, pNi->OutImage.BadPixelRemoval=0x%02X\n",
-              out.AutoCrop, out.Rotate, out.BadPixelRemoval);
-    QM_LOG_AS(LOG_API, ANALYSIS, "In: pNi->OutImage.Merge2Side=0x%02X\n", out.Merge2Side);
-    QM_LOG_AS(LOG_API, ANALYSIS, "In: pNi->OutImage.EdgeCleanup=0x%02X, pNi->OutImage.EdgeAutoModeFactor=%d\n",
-              out.EdgeCleanup, out.EdgeAutoModeFactor);
-    QM_LOG_AS(LOG_API, ANALYSIS,
-              "In: pNi->OutImage.Edge.Top=%d, pNi->OutImage.Edge.Left=%d, pNi->OutImage.Edge.Right=%d, "
-              "pNi->OutImage.Edge.Bottom=%d\n",
-              out.Edge.Top, out.Edge.Left, out.Edge.Right, out.Edge.Bottom);
-}
-
-// The angle stays as it is where the print does not tell.
-Outcome FindAngleOfPrint(const ConstPage &source, const NIDATA &ni, int &nAngle)
-{
-    if (!TurnsByPrint(ni) || !HasOrientationEngine())
-        return SUCCESS;
-    QM_LOG_AS(LOG_STEP, ANALYSIS, "AO: DetectAngle In\n");
-    const MemoryWatch memory;
-    const DetectedAngle detected = DetectAngle(source, OrientationRequestOf(ni, AngleType::WHOLE_DEGREES));
-    QM_LOG_AS(LOG_STEP, ANALYSIS, "AO: DetectAngle Out\n");
-    if (detected.Found())
-        nAngle = -(detected.lCode / ANGLE_CODES_PER_DEGREE % 360);
-    return detected.outcome == FAULTED ? FAULTED : memory.RanOut() ? NO_MEMORY : SUCCESS;
-}
-
 Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines)
 {
     NIDATA &ni = call.ni;
     if (const Outcome dumped = call.frame.DumpSource(DumpName(call, "pSrc").szName, call.pSrc, ni); dumped.Failed())
         return dumped;
-    LogCropFields(ni.OutImage);
+    LogCropFields(ni.OutImage, ANALYSIS);
     if (ScanModeOf(ni) < GRAYIMAGE) {
         QM_LOG_AS(LOG_API, ANALYSIS, "Error!!Bad value: pNi->InImage.ScanMode=%d\n", ni.InImage.ScanMode);
         return BAD_SCAN_MODE;
@@ -83,10 +57,14 @@ Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::i
     const ConstPage source = SourceRegion(call.pSrc, ni);
     CropRequest request = CropRequestOf(ni, *place);
     request.modes = modes;
-    if (const Outcome turn = FindAngleOfPrint(source, ni, request.nAngle); turn.Failed())
+    std::optional<int> angleOfPrint;
+    if (const Outcome turn = FindAngleOfPrint(source, ni, ANALYSIS, angleOfPrint); turn.Failed())
         return turn;
+    request.nAngle = angleOfPrint.value_or(request.nAngle);
 
-    const CropAnswer found = AnalyseSheet(source, request);
+    const CropAnswer found = MayShowCarrierSheet(ni)
+                                 ? m2sCarrierSheet(source, request, CarrierRequestOfSide(ni, request))
+                                 : AnalyseSheet(source, request);
     if (found.outcome == NO_MEMORY)
         return NO_MEMORY;
     if (pDocInfo)
@@ -96,10 +74,13 @@ Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::i
         QM_LOG_AS(LOG_API, ANALYSIS, "Out: Fixed Size Cropping mode.\n");
     else
         WriteResultSize(ni, found.nWidth, found.nHeight);
+    const bool bWithheld = !found.outcome.Failed() && !place->bRearSide && IsMergedPage(ni);
+    if (bWithheld)
+        WriteResultSize(ni, 0, 0);
     QM_LOG_AS(LOG_API, ANALYSIS,
               "Out: pfSkewedAngle=%f, plSrcRequestLines=%d, OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n",
               found.fSkewAngle, lRequestLines, ni.OutImage.ImageWidth, ni.OutImage.ImageHeight);
-    return found.outcome;
+    return bWithheld ? COMES_WITH_REAR : found.outcome;
 }
 
 // ---- The read-out
@@ -168,9 +149,17 @@ Outcome ReadOut(const CropCall &call, const std::uint8_t *pSrcRequest, std::int3
                                   .nDoFixedSizeCrop = WantsFixedSize(ni),
                                   .nFixedWidth = int(ni.OutImage.ImageWidth),
                                   .nFixedHeight = int(ni.OutImage.ImageHeight)};
+    const bool bBare = !MayShowCarrierSheet(ni), bMerged = IsMergedPage(ni);
+    if (bMerged && !place->bRearSide) {
+        if (!request.nDoFixedSizeCrop)
+            WriteResultSize(ni, 0, 0);
+        return COMES_WITH_REAR;
+    }
+    const char *szWhere =
+        bBare ? "GetDeskewCropContImage:cdcReadImage" : "GetDeskewCropContImage:m2sCSReadMergedImage or m2sCSReadImage";
     CropReadAnswer read;
-    outcome = call.frame.Guard("GetDeskewCropContImage:cdcReadImage", [&] {
-        read = cdcReadImage(request, call.pDes);
+    outcome = call.frame.Guard(szWhere, [&] {
+        read = (bBare ? cdcReadImage : bMerged ? m2sCSReadMergedImage : m2sCSReadImage)(request, call.pDes);
         return read.outcome;
     });
     return outcome.Failed() ? outcome : ReportImage(call, read);
@@ -182,14 +171,14 @@ Outcome CropWholePage(const CropCall &call, DocInfo *pDocInfo, CropModes modes =
 {
     std::int32_t lRequestLines = 0;
     const Outcome analysed = INT_DeskewCropCont(call, modes, pDocInfo, lRequestLines);
-    return analysed.Failed() ? analysed : INT_GetDeskewCropContImage(call, nullptr, 0);
+    return analysed.Failed() || analysed == COMES_WITH_REAR ? analysed : INT_GetDeskewCropContImage(call, nullptr, 0);
 }
 
 bool IsTurnedAgain(const NIDATA &ni)
 {
     const NIOUTIMAGE &out = ni.OutImage;
-    return TurnsByPrint(ni) && !(out.AutoCrop & AUTOCROP_FIXED_SIZE) && out.AOMode != AOMODE_FAINT_PRINT &&
-           out.ImageWidth <= 1u * LARGEST_TURNED_AGAIN * ni.InImage.XRes &&
+    return TurnsByPrint(ni) && out.ImageWidth > 0 && !(out.AutoCrop & AUTOCROP_FIXED_SIZE) &&
+           out.AOMode != AOMODE_FAINT_PRINT && out.ImageWidth <= 1u * LARGEST_TURNED_AGAIN * ni.InImage.XRes &&
            out.ImageHeight <= 1u * LARGEST_TURNED_AGAIN * ni.InImage.YRes;
 }
 
@@ -206,21 +195,13 @@ Outcome TurnAgain(const CropCall &call, const char *szCaller)
     return outcome;
 }
 
-// For the two halves, which forget the run after every failure, also after one that the frame reports.
-template <class Body> std::int32_t RunHalf(const Export &call, Body body)
-{
-    const platform::Hold busy(platform::LOCK_CROP);
-    const std::int32_t lResult = ExportFrame::Run(call, body);
-    if (lResult < 0)
-        ResetCrop();
-    return lResult;
-}
 } // namespace
 
 void ResetCrop()
 {
     const platform::Hold busy(platform::LOCK_CROP);
     ResetCropRuns();
+    m2sResetM2S();
 }
 
 Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines)

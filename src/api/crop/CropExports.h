@@ -9,6 +9,16 @@ void ResetCrop();
 
 constexpr ExportRules CROP_RULES = {.bRegion = true, .lock = platform::LOCK_CROP, .pfnAfterFault = ResetCrop};
 
+// For the exports that forget the run after every failure, also after one that the frame reports.
+template <class Body> std::int32_t RunHalf(const Export &call, Body body)
+{
+    const platform::Hold busy(platform::LOCK_CROP);
+    const std::int32_t lResult = ExportFrame::Run(call, body);
+    if (lResult < 0)
+        ResetCrop();
+    return lResult;
+}
+
 // One page, whose record need not be that of the frame.
 struct CropCall {
     const ExportFrame &frame;

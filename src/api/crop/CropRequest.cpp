@@ -1,7 +1,10 @@
 // From the fields of a record to the requests of the crop module.
 #include "api/crop/CropRequest.h"
 
+#include "analysis/orientation/Orientation.h"
+#include "api/OrientationExports.h"
 #include "base/Log.h"
+#include "base/MemoryWatch.h"
 #include "image/Record.h"
 
 #include <algorithm>
@@ -89,6 +92,33 @@ CropRequest CropRequestOf(const NIDATA &ni, const PageInRun &place)
             .unBackingType = ni.InImage.BackgroundType,
             .unBadPixels = out.BadPixelRemoval,
             .edges = EdgeTreatmentOf(ni)};
+}
+
+void LogCropFields(const NIOUTIMAGE &out, const char *szExport)
+{
+    QM_LOG_AS(LOG_API, szExport,
+              "In: pNi->OutImage.AutoCrop=0x%02X, pNi->OutImage.Rotate=%d, pNi->OutImage.BadPixelRemoval=0x%02X\n",
+              out.AutoCrop, out.Rotate, out.BadPixelRemoval);
+    QM_LOG_AS(LOG_API, szExport, "In: pNi->OutImage.Merge2Side=0x%02X\n", out.Merge2Side);
+    QM_LOG_AS(LOG_API, szExport, "In: pNi->OutImage.EdgeCleanup=0x%02X, pNi->OutImage.EdgeAutoModeFactor=%d\n",
+              out.EdgeCleanup, out.EdgeAutoModeFactor);
+    QM_LOG_AS(LOG_API, szExport,
+              "In: pNi->OutImage.Edge.Top=%d, pNi->OutImage.Edge.Left=%d, pNi->OutImage.Edge.Right=%d, "
+              "pNi->OutImage.Edge.Bottom=%d\n",
+              out.Edge.Top, out.Edge.Left, out.Edge.Right, out.Edge.Bottom);
+}
+
+Outcome FindAngleOfPrint(const ConstPage &source, const NIDATA &ni, const char *szExport, std::optional<int> &angle)
+{
+    if (!TurnsByPrint(ni) || !HasOrientationEngine())
+        return SUCCESS;
+    QM_LOG_AS(LOG_STEP, szExport, "AO: DetectAngle In\n");
+    const MemoryWatch memory;
+    const DetectedAngle detected = DetectAngle(source, OrientationRequestOf(ni, AngleType::WHOLE_DEGREES));
+    QM_LOG_AS(LOG_STEP, szExport, "AO: DetectAngle Out\n");
+    if (detected.Found())
+        angle = -(detected.lCode / ANGLE_CODES_PER_DEGREE % 360);
+    return detected.outcome == FAULTED ? FAULTED : memory.RanOut() ? NO_MEMORY : SUCCESS;
 }
 
 bool WantsFixedSize(const NIDATA &ni)

@@ -24,6 +24,11 @@ constexpr bool TurnsByPrint(const NIDATA &ni)
     return ni.OutImage.Rotate == ROTATE_DESKEW_BY_PRINT || ni.OutImage.Rotate == ROTATE_BY_PRINT;
 }
 
+// Where the record turns by the print, and the print tells: the angle that sets it upright. Else it stays as it is.
+Outcome FindAngleOfPrint(const ConstPage &source, const NIDATA &ni, const char *szExport, std::optional<int> &angle);
+
+void LogCropFields(const NIOUTIMAGE &out, const char *szExport);
+
 bool WantsFixedSize(const NIDATA &ni);
 
 // What really comes out: gray stays gray, and colour stays colour, whatever OutImage.OutMode says. Where that

@@ -26,23 +26,6 @@ int WholeSamples(const CDCInfo &info, double dInches)
     return tr(info.SampleResolution * dInches);
 }
 
-CDCPoint InSource(const CDCInfo &info, CDCPoint sample)
-{
-    return {tr(float(sample.x) * info.fScaleX + 0.5f), tr(float(sample.y - info.nJunctionRow) * info.fScaleY + 0.5f)};
-}
-
-double WidthBetween(const Points &points, const Slant &slant)
-{
-    return (points[CDC_RIGHT].y - points[CDC_LEFT].y) * slant.dSin +
-           (points[CDC_RIGHT].x - points[CDC_LEFT].x) * slant.dCos;
-}
-
-double HeightBetween(const Points &points, const Slant &slant)
-{
-    return (points[CDC_BOTTOM].y - points[CDC_TOP].y) * slant.dCos -
-           (points[CDC_BOTTOM].x - points[CDC_TOP].x) * slant.dSin;
-}
-
 std::array<Points *, 3> StageCopies(CDCInfo &info)
 {
     return {&info.nCSPosBeforeTop, &info.nCSPosAfterTop, &info.nCSPosAfterBottom};
@@ -77,29 +60,28 @@ RegionPlanes PlanesOf(const CDCInfo &info)
     return {info.Region(), info.Edges(), CELL_ANY_MARK, info.SampleResolution};
 }
 
-void OutlineRegion(const PageGeometry &page)
+void OutlineRegion(const BorderSearch &search)
 {
-    cdcSetROIBorders(PlanesOf(page.bank.info), page.search.nSideFound, page.bank.info.nBorderPos,
-                     page.search.slant.dSlope);
+    cdcSetROIBorders(PlanesOf(search.info), search.nSideFound, search.info.nBorderPos, search.slant.dSlope);
 }
 
-bool HasSizeOfCard(const PageGeometry &page)
+bool HasSizeOfCard(const BorderSearch &search)
 {
-    const CDCInfo &info = page.bank.info;
-    const double dWidth = WidthBetween(info.nBorderPos, page.search.slant) / info.SampleResolution;
-    const double dHeight = HeightBetween(info.nBorderPos, page.search.slant) / info.SampleResolution;
+    const CDCInfo &info = search.info;
+    const double dWidth = WidthBetween(info.nBorderPos, search.slant) / info.SampleResolution;
+    const double dHeight = HeightBetween(info.nBorderPos, search.slant) / info.SampleResolution;
     return std::abs(std::max(dWidth, dHeight) - CDC_CARD_LONG) < CARD_TOLERANCE &&
            std::abs(std::min(dWidth, dHeight) - CDC_CARD_SHORT) < CARD_TOLERANCE;
 }
 
 // Counted in the region where there is one, else in the box of the four points, which takes in some backing.
-bool IsMostlyBright(const PageGeometry &page)
+bool IsMostlyBright(const BorderSearch &search, double dLeastInBox)
 {
-    const CDCInfo &info = page.bank.info;
+    const CDCInfo &info = search.info;
     const Points &points = info.nBorderPos;
     const bool bInRegion = info.HasRegion();
     if (bInRegion)
-        OutlineRegion(page);
+        OutlineRegion(search);
     int nAll = 0, nBright = 0;
     for (int y = 0; y < info.SampleHeight; ++y)
         for (int x = 0; x < info.SampleWidth; ++x)
@@ -115,18 +97,7 @@ bool IsMostlyBright(const PageGeometry &page)
     }
     const double dCardROIRatio = double(nBright) / nAll;
     QM_LOG(LOG_API, "Detect card ROI ratio. dCardROIRatio = %f\n", dCardROIRatio);
-    return dCardROIRatio >= (bInRegion ? 0.55 : 0.45);
-}
-
-// A bright card on a light backing is thick enough to cast a dark shadow.
-bool WantsDarkBordersCut(const PageGeometry &page)
-{
-    bool nDoDetctCardBorder = false;
-    if (page.bank.Backing().IsLight() && HasSizeOfCard(page)) {
-        nDoDetctCardBorder = IsMostlyBright(page);
-        QM_LOG(LOG_API, "Cut dark borders for card size document. nDoDetctCardBorder=%d\n", nDoDetctCardBorder);
-    }
-    return nDoDetctCardBorder || page.bank.info.CutsDarkBorders();
+    return dCardROIRatio >= (bInRegion ? 0.55 : dLeastInBox);
 }
 
 int CutDarkBorders(PageGeometry &page, PerBorder<int> &shifts)
@@ -156,7 +127,7 @@ int CutDarkBorders(PageGeometry &page, PerBorder<int> &shifts)
 int ShapeRegion(const PageGeometry &page, const PerBorder<int> &shifts)
 {
     const CDCInfo &info = page.bank.info;
-    OutlineRegion(page);
+    OutlineRegion(page.search);
     return cdcFillROIBorders(
         PlanesOf(info), {info.Luminance(), page.bank.Backing().backgroundVal + 6, shifts[CDC_TOP], shifts[CDC_BOTTOM]});
 }
@@ -178,18 +149,7 @@ bool FinishEnds(PageGeometry &page, const PerBorder<int> &shifts)
     if (page.request.nCDCUseCSBank)
         return true;
 
-    const int nExtraTop = WholeSamples(info, info.ExtraCrop[CDC_TOP]),
-              nExtraBottom = WholeSamples(info, info.ExtraCrop[CDC_BOTTOM]);
-    if (bottom.y + nExtraBottom - (top.y - nExtraTop) >= nLeast) {
-        top = {top.x + rd(nExtraTop * slant.dSin), top.y - rd(nExtraTop * slant.dCos)};
-        bottom = {bottom.x - rd(nExtraBottom * slant.dSin), bottom.y + rd(nExtraBottom * slant.dCos)};
-        info.dBottomGap -= double(rd(nExtraBottom * slant.dCos)) / info.SampleResolution;
-    }
-    // No further out than the lines through the outermost corners of the scan.
-    const int xLast = info.SampleWidth - 1;
-    top.y = std::max(top.y, rd((top.x - (slant.dAngle < 0 ? xLast : 0)) * slant.dSlope));
-    bottom.y =
-        std::min(bottom.y, rd((bottom.x - (slant.dAngle < 0 ? 0 : xLast)) * slant.dSlope + info.SampleHeight - 1));
+    AddExtraCropAtEnds(info, slant, nLeast);
     top = InSource(info, top);
     bottom = InSource(info, bottom);
     return true;
@@ -230,15 +190,7 @@ bool FinishSides(PageGeometry &page, const PerBorder<int> &shifts)
         return true;
     }
 
-    const int nExtraLeft = WholeSamples(info, info.ExtraCrop[CDC_LEFT]),
-              nExtraRight = WholeSamples(info, info.ExtraCrop[CDC_RIGHT]);
-    if (right.x - left.x + nExtraRight + nExtraLeft >= nLeast) {
-        left = {left.x - rd(nExtraLeft * slant.dCos), left.y - rd(nExtraLeft * slant.dSin)};
-        right = {right.x + rd(nExtraRight * slant.dCos), right.y + rd(nExtraRight * slant.dSin)};
-    }
-    const int yLast = info.SampleHeight - 1;
-    left.x = std::max(left.x, rd(-(left.y - (slant.dAngle < 0 ? 0 : yLast)) * slant.dSlope));
-    right.x = std::min(right.x, rd(info.SampleWidth - 1 - (right.y - (slant.dAngle < 0 ? yLast : 0)) * slant.dSlope));
+    AddExtraCropAtSides(info, slant, nLeast);
     left = InSource(info, left);
     right = InSource(info, right);
     return true;
@@ -274,7 +226,8 @@ CDCPoint OffsetOfRear(PageGeometry &page, const Points &mirrored)
 
     const CDCPoint rear = TopLeftCorner(own[CDC_TOP], own[CDC_LEFT], page.search.slant);
     const CDCPoint front = TopLeftCorner(mirrored[CDC_TOP], mirrored[CDC_LEFT], page.search.slant);
-    const auto Believed = [&](int nOffset, float fScale) {
+    const auto Believed = [&](int nOffset, float fSourceScale) {
+        const float fScale = page.request.nCDCUseCSBank ? 1 : fSourceScale;
         return std::abs(nOffset) > tr(fScale * 0.4f * float(info.SampleResolution) + 0.5f) ? 0 : nOffset;
     };
     return {Believed(rear.x - front.x, info.fScaleX), Believed(rear.y - front.y, info.fScaleY)};
@@ -282,12 +235,69 @@ CDCPoint OffsetOfRear(PageGeometry &page, const Points &mirrored)
 
 } // namespace
 
+CDCPoint InSource(const CDCInfo &info, CDCPoint sample)
+{
+    return {tr(float(sample.x) * info.fScaleX + 0.5f), tr(float(sample.y - info.nJunctionRow) * info.fScaleY + 0.5f)};
+}
+
+double WidthBetween(const PerBorder<CDCPoint> &points, const Slant &slant)
+{
+    return (points[CDC_RIGHT].y - points[CDC_LEFT].y) * slant.dSin +
+           (points[CDC_RIGHT].x - points[CDC_LEFT].x) * slant.dCos;
+}
+
+double HeightBetween(const PerBorder<CDCPoint> &points, const Slant &slant)
+{
+    return (points[CDC_BOTTOM].y - points[CDC_TOP].y) * slant.dCos -
+           (points[CDC_BOTTOM].x - points[CDC_TOP].x) * slant.dSin;
+}
+
+bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, double dLeastInBox)
+{
+    if (!backing.IsLight() || !HasSizeOfCard(search))
+        return false;
+    const bool nDoDetctCardBorder = IsMostlyBright(search, dLeastInBox);
+    QM_LOG(LOG_API, "Cut dark borders for card size document. nDoDetctCardBorder=%d\n", nDoDetctCardBorder);
+    return nDoDetctCardBorder;
+}
+
+void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast)
+{
+    CDCPoint &top = info.nBorderPos[CDC_TOP], &bottom = info.nBorderPos[CDC_BOTTOM];
+    const int nExtraTop = WholeSamples(info, info.ExtraCrop[CDC_TOP]),
+              nExtraBottom = WholeSamples(info, info.ExtraCrop[CDC_BOTTOM]);
+    if (bottom.y + nExtraBottom - (top.y - nExtraTop) >= nLeast) {
+        top = {top.x + rd(nExtraTop * slant.dSin), top.y - rd(nExtraTop * slant.dCos)};
+        bottom = {bottom.x - rd(nExtraBottom * slant.dSin), bottom.y + rd(nExtraBottom * slant.dCos)};
+        info.dBottomGap -= double(rd(nExtraBottom * slant.dCos)) / info.SampleResolution;
+    }
+    // No further out than the lines through the outermost corners of the scan.
+    const int xLast = info.SampleWidth - 1;
+    top.y = std::max(top.y, rd((top.x - (slant.dAngle < 0 ? xLast : 0)) * slant.dSlope));
+    bottom.y =
+        std::min(bottom.y, rd((bottom.x - (slant.dAngle < 0 ? 0 : xLast)) * slant.dSlope + info.SampleHeight - 1));
+}
+
+void AddExtraCropAtSides(CDCInfo &info, const Slant &slant, int nLeast)
+{
+    CDCPoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
+    const int nExtraLeft = WholeSamples(info, info.ExtraCrop[CDC_LEFT]),
+              nExtraRight = WholeSamples(info, info.ExtraCrop[CDC_RIGHT]);
+    if (right.x - left.x + nExtraRight + nExtraLeft >= nLeast) {
+        left = {left.x - rd(nExtraLeft * slant.dCos), left.y - rd(nExtraLeft * slant.dSin)};
+        right = {right.x + rd(nExtraRight * slant.dCos), right.y + rd(nExtraRight * slant.dSin)};
+    }
+    const int yLast = info.SampleHeight - 1;
+    left.x = std::max(left.x, rd(-(left.y - (slant.dAngle < 0 ? 0 : yLast)) * slant.dSlope));
+    right.x = std::min(right.x, rd(info.SampleWidth - 1 - (right.y - (slant.dAngle < 0 ? yLast : 0)) * slant.dSlope));
+}
+
 int FinishOwnBorders(PageGeometry &page)
 {
     PerBorder<int> shifts;
     for (const CDCBorder border : CDC_BORDERS)
         shifts[border] = ShadowShift(page, border);
-    if (WantsDarkBordersCut(page))
+    if (IsCardWithShadow(page.bank.Backing(), page.search, 0.45) || page.bank.info.CutsDarkBorders())
         if (const int nMessage = CutDarkBorders(page, shifts); nMessage < MSG_SUCCESS)
             return nMessage;
     if (page.bank.info.HasRegion())

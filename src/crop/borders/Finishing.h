@@ -27,4 +27,22 @@ void MirrorFrontBorders(PageGeometry &page);
 
 // The first guess, for the borders that are not finished.
 void FallBackToGuess(PageGeometry &page);
+
+// ---- Steps that also finish a document within a carrier sheet. The points are samples.
+
+double WidthBetween(const PerBorder<CDCPoint> &points, const Slant &slant);
+double HeightBetween(const PerBorder<CDCPoint> &points, const Slant &slant);
+CDCPoint InSource(const CDCInfo &info, CDCPoint sample);
+
+// A bright card on a light backing is thick enough to cast a dark shadow. Without a region, at least that share of the
+// box of its four points must be bright.
+bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, double dLeastInBox);
+
+// Each moves two borders out by their extra crop, unless less than nLeast would be left, and keeps them within the
+// scan.
+void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast);
+void AddExtraCropAtSides(CDCInfo &info, const Slant &slant, int nLeast);
+
+void LogBorderPoints(const LogForm &form, const CDCInfo &info, const char *szStage,
+                     std::initializer_list<CDCBorder> borders = {CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM});
 } // namespace crop

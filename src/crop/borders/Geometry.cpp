@@ -200,14 +200,6 @@ void ClearNextSheet(const PageGeometry &page)
 
 // ---- The searches
 
-void LogPoints(const CDCInfo &info, const char *szStage, std::initializer_list<CDCBorder> borders)
-{
-    for (const CDCBorder border : borders) {
-        QM_LOG(GEOMETRY, "%s: Cropping-Info->nBorderPos_%c_X=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].x);
-        QM_LOG(GEOMETRY, "%s: Cropping-Info->nBorderPos_%c_Y=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].y);
-    }
-}
-
 // Where the sides leave no marks, the corners alone tell where they are.
 bool SidesComeFromCorners(const PageGeometry &page)
 {
@@ -290,7 +282,7 @@ int FindBorders(PageGeometry &page)
         return nMessage;
     if (bCarrierSheet && SidesComeFromCorners(page))
         info.nCSPosBeforeTop = info.nBorderPos;
-    LogPoints(info, "Ing", {CDC_TOP, CDC_LEFT, CDC_RIGHT});
+    LogBorderPoints(GEOMETRY, info, "Ing", {CDC_TOP, CDC_LEFT, CDC_RIGHT});
     if (MirrorsFront(page)) {
         MirrorFrontBorders(page);
         return MSG_SUCCESS;
@@ -300,15 +292,14 @@ int FindBorders(PageGeometry &page)
     QM_LOG(GEOMETRY, "cdcCroppingBottom\n");
     const int nMessage = bCarrierSheet ? SearchBottomOfCarrierSheet(page, foundBeforeTop)
                                        : cdcCroppingBottom(search, EndLimitsOf(page, CDC_BOTTOM));
-    LogPoints(info, "Ing", {CDC_BOTTOM});
+    LogBorderPoints(GEOMETRY, info, "Ing", {CDC_BOTTOM});
     return nMessage < MSG_SUCCESS ? nMessage : FinishOwnBorders(page);
 }
 
 // The document inside a carrier sheet is looked for on the same map later, with all its marks.
 int FindBordersKeepingEdges(PageGeometry &page)
 {
-    const Page edges = page.bank.info.Edges();
-    const Page plane = PackedView(edges.pPixels - page.bank.info.nEdgeOriginOffset, page.bank.info.nEdgePlaneSize, 1);
+    const Page plane = page.bank.info.EdgePlane();
     const PageBuffer backup = CopyOfPage(plane);
     if (!backup)
         return NoMemory(plane.Extent());
@@ -318,6 +309,15 @@ int FindBordersKeepingEdges(PageGeometry &page)
 }
 
 } // namespace
+
+void LogBorderPoints(const LogForm &form, const CDCInfo &info, const char *szStage,
+                     std::initializer_list<CDCBorder> borders)
+{
+    for (const CDCBorder border : borders) {
+        QM_LOG(form, "%s: Cropping-Info->nBorderPos_%c_X=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].x);
+        QM_LOG(form, "%s: Cropping-Info->nBorderPos_%c_Y=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].y);
+    }
+}
 
 GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
 {
@@ -345,7 +345,7 @@ GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
         info.dFrontBottomGap = info.dBottomGap;
     }
     QM_LOG(GEOMETRY, "Out: Deskewing-Angle=%f\n", results.dSkewAngle);
-    LogPoints(info, "Out", {CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM});
+    LogBorderPoints(GEOMETRY, info, "Out");
     QM_LOG(GEOMETRY, "Out: RequestHeightLast=%d\n", page.RequestHeightLast);
     QM_LOG(LOG_INNER, "MSGOut: %d\n", nMessage);
     return {nMessage, page.RequestHeightLast};

@@ -13,7 +13,6 @@ namespace crop
 {
 namespace
 {
-constexpr int LEAST_RESOLUTION = 50;
 constexpr double LONGEST_CARD = 4.2; // inches, with its pouch
 
 double Inches(int lLength)
@@ -34,17 +33,6 @@ CDCTunedOptions OptionsAsGiven(const CDCContSettings &settings, const CDCContSid
             .DetectSideRange = std::max(Inches(side.lDetectSideRange), CDC_USUAL_SIDE_RANGE)};
 }
 
-bool CropsWithinImage(const CDCContSettings &settings)
-{
-    const CDCOptionFlags &flags = settings.options;
-    if (!flags.DoCropWithinImage || !flags.DoCrop || flags.DoDeskew)
-        return false;
-    const bool bCard = settings.nDocTypeCode & CDCLFS_TaiwanID;
-    if (bCard)
-        QM_LOG_AS(LOG_API, DRIVER, "Warning!! Disable DoCropWithinImage mode because of Taiwan ID card recognition.\n");
-    return !bCard;
-}
-
 // Such a rear is cut and turned by itself.
 bool LacksFront(const CDCStateBank &bank, const CDCContSideSettings &side)
 {
@@ -59,7 +47,7 @@ CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
     settings.AdaptiveMode = given.nAdaptiveMode;
     settings.DoCrop = flags.DoCrop;
     settings.DoDeskew = flags.DoDeskew;
-    settings.nDoCropWithinImage = CropsWithinImage(given);
+    settings.nDoCropWithinImage = cdcCropsWithinImage(given, DRIVER);
     settings.DoSwitchBackground = flags.DoSwitchBackground;
     settings.DoKeepShadow = flags.DoKeepShadow;
     settings.IsNoOutput = flags.IsNoOutput;
@@ -185,7 +173,7 @@ int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
     const CDCContSettings &settings = page.settings;
     if (page.rows.IsEmpty())
         return cdcWrongParameters(LOG_HERE);
-    if (page.rows.PixelBytes() < 1 || std::min(page.resolution.nX, page.resolution.nY) < LEAST_RESOLUTION)
+    if (page.rows.PixelBytes() < 1 || std::min(page.resolution.nX, page.resolution.nY) < CDC_LEAST_RESOLUTION)
         return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
     QM_LOG_AS(LOG_INNER, DRIVER, "cdcCheckSeries\n");
     page.tuning = {.model = cdcCheckSeries(settings.wVID, settings.wPID),
@@ -207,6 +195,18 @@ int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
     return nMessage >= MSG_SUCCESS ? SetWindow(bank, page, result) : nMessage;
 }
 } // namespace
+
+bool cdcCropsWithinImage(const CDCContSettings &settings, const char *szEntry)
+{
+    const CDCOptionFlags &flags = settings.options;
+    if (!flags.DoCropWithinImage || !flags.DoCrop || flags.DoDeskew)
+        return false;
+    const bool bCard = settings.nDocTypeCode & CDCLFS_TaiwanID;
+    if (bCard)
+        QM_LOG_AS(LOG_API, szEntry,
+                  "Warning!! Disable DoCropWithinImage mode because of Taiwan ID card recognition.\n");
+    return !bCard;
+}
 
 void cdcPrepareCardSearch(CDCStateBank &bank)
 {

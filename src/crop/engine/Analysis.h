@@ -21,6 +21,7 @@ struct CDCOptionFlags {
     int DoErodeDarkBorder = 0; // a DARK_BORDERS_ mode; counts with DoCrop and DoDeskew
 };
 
+constexpr int CDC_LEAST_RESOLUTION = 50;
 constexpr int CDC_RESOLUTION_UNIT = 300; // lengths with an l in front count so many to the inch
 
 struct CDCContSettings {
@@ -63,10 +64,13 @@ struct CDCContResult {
 CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCContSideSettings &side,
                                   const SourceRows &rows, Resolution resolution);
 
-// ---- Two of its steps, for a page whose window is set anew
+// ---- Some of its steps, for a page whose window is set anew
 
-// Before that, with the border points in source pixels: the card finder needs some room round the document, and has
-// nothing to find on a large one.
+// Not where a card is sought, of which the log warns in the name of that entry.
+bool cdcCropsWithinImage(const CDCContSettings &settings, const char *szEntry);
+
+// Before the window is set, with the border points in source pixels: the card finder needs some room round the
+// document, and has nothing to find on a large one.
 void cdcPrepareCardSearch(CDCStateBank &bank);
 
 // Afterwards: the top left corner of the window, turned back by the skew.

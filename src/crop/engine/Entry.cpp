@@ -10,40 +10,14 @@ namespace
 constexpr int GAP_BETWEEN_SHEETS = 10;
 constexpr char ROWS_ENTRY[] = "cdcCropDeskewCont_2D"; // in the log
 
-Outcome CheckPage(const ConstPage &page, Resolution resolution)
-{
-    if (!page || page.nHeight < 1 || page.nBytesPerLine < 1)
-        return NO_RECORD;
-    if (page.PixelBytes() < 1)
-        return UNSUPPORTED_SCAN_MODE;
-    if (page.nWidth < 1 || resolution.nX < 1 || resolution.nY < 1)
-        return BAD_DATA;
-    return SUCCESS;
-}
-
-// Where the crop already cuts well into the sheet, less of a dark border is left to erode.
-void AdjustEdgeFill(CDCRequest &request)
-{
-    constexpr PerBorder<const char *> NAMES = {"Top", "Left", "Right", "Bottom"};
-    constexpr PerBorder<int> DEEP_CUT = {-17, -11, -11, -17};
-    constexpr int STEP = 6;
-    for (const CDCBorder border : CDC_BORDERS) {
-        int &lEdgeFill = request.settings.lEdgeFill[border];
-        if (lEdgeFill <= STEP || request.settings.lExtraCrop[border] + request.side.lShadow[border] >= DEEP_CUT[border])
-            continue;
-        lEdgeFill = std::max(lEdgeFill - STEP, STEP);
-        QM_LOG_AS(LOG_STEP, ROWS_ENTRY, "In: Adjust EdgeFill range: lEdgeFill_%s=%d\n", NAMES[border], lEdgeFill);
-    }
-}
-
-void LogModes(const CDCRequest &request)
+void LogModes(const CDCRequest &request, const char *szEntry)
 {
     const auto &[given, side, backing] = request;
     const CDCOptionFlags &flags = given.options;
-    QM_LOG_AS(LOG_STEP, ROWS_ENTRY, "In: wVID=0x%4x\n", given.wVID);
-    QM_LOG_AS(LOG_STEP, ROWS_ENTRY, "In: wPID=0x%4x\n", given.wPID);
+    QM_LOG_AS(LOG_STEP, szEntry, "In: wVID=0x%4x\n", given.wVID);
+    QM_LOG_AS(LOG_STEP, szEntry, "In: wPID=0x%4x\n", given.wPID);
     QM_LOG_VALUES(
-        LOG_STEP, ROWS_ENTRY, "In", LOGGED_FIELD(side, nIsRearSide), LOGGED_FIELD(given, nAdaptiveMode),
+        LOG_STEP, szEntry, "In", LOGGED_FIELD(side, nIsRearSide), LOGGED_FIELD(given, nAdaptiveMode),
         LOGGED_FIELD(given, nIsFirstDoc), {"nDoCropping", flags.DoCrop}, {"nDoCropReferFront", flags.DoCropReferFront},
         {"nDoCropWithinImage", flags.DoCropWithinImage}, {"nDisableCropWithCornersT", flags.DisableCropWithCornersT},
         {"nDisableCropWithCornersB", flags.DisableCropWithCornersB}, {"nDoDeskewing", flags.DoDeskew},
@@ -57,12 +31,12 @@ void LogModes(const CDCRequest &request)
         LOGGED_FIELD(side, nDisableUseBackground), {"nDoDetectBGOnBottomOnly", flags.DoDetectBGOnBottomOnly});
 }
 
-void LogLengths(const CDCRequest &request)
+void LogLengths(const CDCRequest &request, const char *szEntry)
 {
     const CDCContSettings &given = request.settings;
     const CDCContSideSettings &side = request.side;
     const Rgb &fill = given.padding.PaddedColor;
-    QM_LOG_VALUES(LOG_STEP, ROWS_ENTRY, "In", {"lResolutionUnit", CDC_RESOLUTION_UNIT},
+    QM_LOG_VALUES(LOG_STEP, szEntry, "In", {"lResolutionUnit", CDC_RESOLUTION_UNIT},
                   LOGGED_FIELD(given, lExtraCropDarkBorder), {"lExtraCrop_Top", given.lExtraCrop[CDC_TOP]},
                   {"lExtraCrop_Bottom", given.lExtraCrop[CDC_BOTTOM]}, {"lExtraCrop_Left", given.lExtraCrop[CDC_LEFT]},
                   {"lExtraCrop_Right", given.lExtraCrop[CDC_RIGHT]}, LOGGED_FIELD(given, lExtraCropCompensationDocMax),
@@ -77,17 +51,8 @@ void LogLengths(const CDCRequest &request)
 
 CDCAnswer cdcCropDeskewCont_2D(const SourceRows &rows, Resolution resolution, CDCRequest &request)
 {
-    request.settings.options.IsPageMode |= cdcGetCDCPageMode();
-    request.settings.options.DoSwitchBackground |= cdcGetSwitchBgMode();
-    LogModes(request);
-    LogLengths(request);
-    request.settings.lEOPGap = GAP_BETWEEN_SHEETS;
-    request.settings.options.DoFillCalibrationLine = true;
-    AdjustEdgeFill(request);
-    const CDCNamedBacking &named = request.backing;
-    QMCDCSetDefaultBackgroundColor(named.nEnableBGColor, named.nBGColor, named.nUserDefinedBGColor,
-                                   named.nNonuniformBlackBG);
-
+    cdcCompleteRequest(request, ROWS_ENTRY);
+    cdcAdjustEdgeFill(request.settings, request.side.lShadow, ROWS_ENTRY);
     const CDCContResult found = QMCropDeskewCont_2D(request.settings, request.side, rows, resolution);
     const Outcome outcome = OutcomeOfCrop(found.nMessage);
     if (outcome.Failed()) {
@@ -99,7 +64,7 @@ CDCAnswer cdcCropDeskewCont_2D(const SourceRows &rows, Resolution resolution, CD
 
 CDCAnswer AnalysePage(const ConstPage &page, Resolution resolution, CDCRequest &request)
 {
-    if (const Outcome checked = CheckPage(page, resolution); checked.Failed()) {
+    if (const Outcome checked = cdcCheckPage(page, resolution); checked.Failed()) {
         QM_LOG_AS(LOG_API, "cdcCropDeskewCont", "Error!! Wrong parameters.\n");
         return {checked};
     }
@@ -110,22 +75,71 @@ CDCAnswer AnalysePage(const ConstPage &page, Resolution resolution, CDCRequest &
 }
 } // namespace
 
-CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCRequest request)
+Outcome cdcCheckPage(const ConstPage &page, Resolution resolution)
 {
-    LogScope scope(LOG_STEP, LOG_HERE, MESSAGES);
-    QM_LOG_VALUES(LOG_STEP, __func__, "In", {"lSrcBitsPerPixel", page.Bits()},
+    if (!page || page.nHeight < 1 || page.nBytesPerLine < 1)
+        return NO_RECORD;
+    if (page.PixelBytes() < 1)
+        return UNSUPPORTED_SCAN_MODE;
+    if (page.nWidth < 1 || resolution.nX < 1 || resolution.nY < 1)
+        return BAD_DATA;
+    return SUCCESS;
+}
+
+void cdcCompleteRequest(CDCRequest &request, const char *szEntry)
+{
+    request.settings.options.IsPageMode |= cdcGetCDCPageMode();
+    request.settings.options.DoSwitchBackground |= cdcGetSwitchBgMode();
+    LogModes(request, szEntry);
+    LogLengths(request, szEntry);
+    request.settings.lEOPGap = GAP_BETWEEN_SHEETS;
+    request.settings.options.DoFillCalibrationLine = true;
+    const CDCNamedBacking &named = request.backing;
+    QMCDCSetDefaultBackgroundColor(named.nEnableBGColor, named.nBGColor, named.nUserDefinedBGColor,
+                                   named.nNonuniformBlackBG);
+}
+
+void cdcAdjustEdgeFill(CDCContSettings &settings, const PerBorder<int> &lShadow, const char *szEntry)
+{
+    constexpr PerBorder<const char *> NAMES = {"Top", "Left", "Right", "Bottom"};
+    constexpr PerBorder<int> DEEP_CUT = {-17, -11, -11, -17};
+    constexpr int STEP = 6;
+    for (const CDCBorder border : CDC_BORDERS) {
+        int &lEdgeFill = settings.lEdgeFill[border];
+        if (lEdgeFill <= STEP || settings.lExtraCrop[border] + lShadow[border] >= DEEP_CUT[border])
+            continue;
+        lEdgeFill = std::max(lEdgeFill - STEP, STEP);
+        QM_LOG_AS(LOG_STEP, szEntry, "In: Adjust EdgeFill range: lEdgeFill_%s=%d\n", NAMES[border], lEdgeFill);
+    }
+}
+
+void cdcLogPage(const ConstPage &page, Resolution resolution, const char *szEntry)
+{
+    QM_LOG_VALUES(LOG_STEP, szEntry, "In", {"lSrcBitsPerPixel", page.Bits()},
                   {"lSrcChannelSeq", LayoutOf(page.format).nSequence}, {"lSrcWidth", page.nWidth},
                   {"lSrcHeight", page.nHeight}, {"lSrcBytesPerLine", page.nBytesPerLine},
                   {"lXResolution", resolution.nX}, {"lYResolution", resolution.nY});
+}
+
+void cdcLogAnswer(const CDCAnswer &answer, const char *szEntry)
+{
+    const CDCContResult &found = answer.found;
+    QM_LOG_VALUES(LOG_STEP, szEntry, "Out", {"*plBadPixelsCount", found.nBadPixels},
+                  {"*pfSkewedAngle", found.fSkewedAngle}, {"*plSrcRequestLines", found.nRequestLines},
+                  {"*plDstWidth", found.nOutWidth}, {"*plDstHeight", found.nOutHeight},
+                  {"*plStatus", answer.outcome.lStatus});
+}
+
+CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCRequest request)
+{
+    LogScope scope(LOG_STEP, LOG_HERE, MESSAGES);
+    cdcLogPage(page, resolution, __func__);
     const CDCAnswer answer = AnalysePage(page, resolution, request);
     cdcClearOneShotModes();
     const CDCContResult &found = answer.found;
     cdcEngine().nCDCOutWidth = answer.outcome.Failed() ? 0 : found.nOutWidth;
     cdcEngine().nCDCOutHeight = answer.outcome.Failed() ? 0 : found.nOutHeight;
-    QM_LOG_VALUES(LOG_STEP, __func__, "Out", {"*plBadPixelsCount", found.nBadPixels},
-                  {"*pfSkewedAngle", found.fSkewedAngle}, {"*plSrcRequestLines", found.nRequestLines},
-                  {"*plDstWidth", found.nOutWidth}, {"*plDstHeight", found.nOutHeight},
-                  {"*plStatus", answer.outcome.lStatus});
+    cdcLogAnswer(answer, __func__);
     scope.Out(answer.outcome.lResult);
     return answer;
 }

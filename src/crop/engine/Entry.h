@@ -27,4 +27,17 @@ struct CDCAnswer {
 // Analyses a gray or colour page, which then waits for its read-out. When the analysis fails the engine forgets its
 // runs; when the page is refused at once it does not.
 CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCRequest request);
+
+// ---- Its steps, for other entries. They log under that name.
+
+Outcome cdcCheckPage(const ConstPage &page, Resolution resolution);
+
+// Adds the one-shot modes and what is the same for every page, and tells the engine the backing that is named.
+void cdcCompleteRequest(CDCRequest &request, const char *szEntry);
+
+// Where the extra crop and these shadows already cut well into the sheet, less of a dark border is left to erode.
+void cdcAdjustEdgeFill(CDCContSettings &settings, const PerBorder<int> &lShadow, const char *szEntry);
+
+void cdcLogPage(const ConstPage &page, Resolution resolution, const char *szEntry);
+void cdcLogAnswer(const CDCAnswer &answer, const char *szEntry);
 } // namespace crop

@@ -186,6 +186,8 @@ struct CDCSamples {
     Page Luminance() const { return {pSmpImageLum.get(), SampleWidth, SampleHeight, SampleWidth, Format::GRAY}; }
     Page Edges() const { return {pEdgeOrigin, SampleWidth, SampleHeight, nEdgeStride, Format::GRAY}; }
     Page IREdges() const { return {pIREdgeOrigin, SampleWidth, SampleHeight, nEdgeStride, Format::GRAY}; }
+    // The whole plane of the edges with its frame, as one row.
+    Page EdgePlane() const { return PackedView(pEdgeOrigin - nEdgeOriginOffset, nEdgePlaneSize, 1); }
     Page Region() const { return {pROIOrigin, SampleWidth, SampleHeight, nEdgeStride, Format::GRAY}; }
 };
 
@@ -206,6 +208,14 @@ struct CDCSideResults {
     bool nErrorFlag = false;                                  // it failed: the next page begins a new run
 };
 
+// Carrier-sheet bank: where the front was cut in the end, for a rear that refers to it.
+struct CDCFrontDocument {
+    PerBorder<CDCPoint> nBorderPos; // source pixels
+    double dBottomGap = 0;
+    int nRequestHeight = 0;
+    bool bInSheet = false, bFailed = false;
+};
+
 // The three bases last for one page; the members stay.
 struct CDCInfo : CDCPageSettings, CDCSamples, CDCGeometry {
     PerSide<CDCSideResults> side;
@@ -216,6 +226,8 @@ struct CDCInfo : CDCPageSettings, CDCSamples, CDCGeometry {
     int nFrontDoGetAngle = 0;
     PerBorder<CDCPoint> nFrontBorderPos;
     double dFrontBottomGap = 0;
+    CDCFrontDocument frontDocument;
+    double dFrontExtraLength = 0; // of its carrier sheet, below the page
 
     bool HasRegion() const { return nDoGetROI && pROIOrigin; } // that shows the document
 };

@@ -139,6 +139,14 @@ void cdcClearOneShotModes()
     cdcSetSwitchBgMode(false);
 }
 
+int m2sSetCarrierSheetType(bool bSet, std::uint32_t unMask)
+{
+    if (bSet)
+        cdcEngine().CarrierSheetType = unMask <= 63 ? int(unMask) : 0;
+    QM_LOG(LOG_STEP, ": CarrierSheetType=%d\n", cdcEngine().CarrierSheetType);
+    return cdcEngine().CarrierSheetType;
+}
+
 void QMCDCSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale)
 {
     const LogScope scope(LOG_ENGINE, LOG_HERE);

@@ -39,7 +39,8 @@ struct CDCFinderBacking {
 struct CDCEngine {
     CDCStateBank normalBank, carrierSheetBank;
     bool nCDCUseCSBank = false;
-    bool IsCarrierSheet = false; // the page in hand lies in a carrier sheet
+    int IsCarrierSheet = 0;   // the type of the carrier sheet that was recognised last, 0 for none
+    int CarrierSheetType = 0; // the mask of the types that are looked for; no reset changes it
     PerSide<CDCSideSettings> side;
     CDCDefaultBacking defaults;
     CDCFinderBacking finder;
@@ -82,6 +83,9 @@ bool cdcGetCDCPageMode();
 bool cdcSetSwitchBgMode(bool nDoSwitch);
 bool cdcGetSwitchBgMode();
 void cdcClearOneShotModes();
+
+// What is above 63 stores 0.
+int m2sSetCarrierSheetType(bool bSet, std::uint32_t unMask = 0);
 
 // From a level: -10 erodes less of a dark border, 10 more, and beyond these nothing changes.
 void QMCDCSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale);

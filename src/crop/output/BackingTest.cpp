@@ -17,7 +17,8 @@ constexpr int REGION_BITS = 12;
 
 bool HasStripes(const CDCStateBank &bank)
 {
-    return bank.Backing().IsLinePair && bank.Backing().pBgLine && bank.info.pEdgeOrigin && !cdcEngine().IsCarrierSheet;
+    const bool bInCarrierSheet = cdcEngine().nCDCUseCSBank && cdcEngine().IsCarrierSheet;
+    return bank.Backing().IsLinePair && bank.Backing().pBgLine && bank.info.pEdgeOrigin && !bInCarrierSheet;
 }
 
 template <class Test> Span FirstRunWhere(const SourceLine line, Span pixels, Test test)

@@ -1,6 +1,7 @@
 // The window that is cut from a page. It lies in the straightened frame: the source turned about its origin.
 #include "base/EngineLog.h"
 #include "crop/borders/Slant.h"
+#include "crop/output/Box.h"
 #include "crop/output/Output.h"
 
 namespace crop
@@ -9,14 +10,6 @@ namespace
 {
 
 constexpr double LEAST_UPRIGHT_SKEW = 0.04; // degrees: less is no skew to a page that is not straightened
-
-struct Box {
-    int nLeft, nTop, nRight, nBottom; // the last two lie outside
-
-    int Width() const { return nRight - nLeft; }
-    int Height() const { return nBottom - nTop; }
-    Box Widened(int dx, int dy) const { return {nLeft - dx, nTop - dy, nRight + dx, nBottom + dy}; }
-};
 
 bool IsOnItsSide(const CDCOut &out)
 {

@@ -32,15 +32,17 @@ CDCRequest EnterRun(const CropRequest &request, const CDCStateBank &bank)
 {
     const PageInRun &place = request.place;
     CountPage(place.nPage);
-    run.banks[place.bRearSide] = &bank;
+    const bool bSameBank = std::exchange(run.banks[place.bRearSide], &bank) == &bank;
     const bool bFirstOfProcess = !keptSettings;
-    if (bFirstOfProcess)
+    if (bFirstOfProcess) {
         keptSettings = ReadCropSettings(request);
+        m2sSetCarrierSheetType(true, keptSettings->unCarrierSheetType);
+    }
     CropSettings &settings = *keptSettings;
     if ((request.unBackingType | settings.byBackgroundType) & BACKING_NONUNIFORM)
         settings.bUseBackgroundLum = settings.bUseBackgroundChr = false; // for good: it is the scanner that is so
 
-    const bool bSeen = std::exchange(run.bSeen[place.bRearSide], true);
+    const bool bSeen = std::exchange(run.bSeen[place.bRearSide], true) && bSameBank;
     const bool bFirst =
         place.Sheet() == 1 || !bSeen || bFirstOfProcess || settings.bEveryPageIsFirst || nQMInitializeCount <= 0;
     const CDCRequest asked = EngineRequestOf(request, settings, bFirst);
@@ -57,6 +59,11 @@ CropAnswer NoteAnalysis(const CropRequest &request, const CDCAnswer &answer)
     const CDCContResult &found = answer.found;
     return {answer.outcome,      -found.fSkewedAngle, found.nBadPixels,
             found.nRequestLines, found.nOutWidth,     found.nOutHeight};
+}
+
+const CropSettings &SettingsOfRun()
+{
+    return *keptSettings;
 }
 
 void ForgetCropSettings()

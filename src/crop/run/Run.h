@@ -22,8 +22,10 @@ void TuneEngine(const CropRequest &request, const CropSettings &settings, const 
 
 // ---- The run of the exports
 
-// Counts the page, reads the settings if it is the first of the process, and tunes the engine.
+// Counts the page, reads the settings if it is the first of the process, and tunes the engine. A page in another bank
+// than the one before it begins a run.
 CDCRequest EnterRun(const CropRequest &request, const CDCStateBank &bank);
+const CropSettings &SettingsOfRun(); // once a page has entered
 CropAnswer NoteAnalysis(const CropRequest &request, const CDCAnswer &answer);
 
 // The entry takes a CDCRequest, analyses the page in that bank and gives a CDCAnswer.

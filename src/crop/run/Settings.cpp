@@ -11,20 +11,28 @@ namespace
 {
 constexpr int LARGEST_VALUE = 100000; // a length beyond any page; sums of such values stay far inside an int
 
-constexpr struct {
+struct Switch {
     const char *szKey;
     bool CropSettings::*pbValue;
-} SWITCHES[] = {
+};
+
+constexpr Switch RUN_SWITCHES[] = {
     {"CDCResetSettings", &CropSettings::bEveryPageIsFirst},
-    {"DocumentAnalysisAdaptiveMode", &CropSettings::bAdaptive},
     {"KeepShadow", &CropSettings::bKeepShadow},
-    {"SwitchBackground", &CropSettings::bSwitchBackground},
     {"PageMode", &CropSettings::bPageMode},
+    {"UseBackgroundChr", &CropSettings::bUseBackgroundChr},
+};
+
+constexpr Switch MERGE_SWITCHES[] = {{"M2SResetSettings", &CropSettings::bEveryPageIsFirst}};
+
+constexpr Switch SWITCHES[] = {
+    {"DocumentAnalysisAdaptiveMode", &CropSettings::bAdaptive},
+    {"SwitchBackground", &CropSettings::bSwitchBackground},
     {"IsDummyImage", &CropSettings::bDummyImage},
     {"UseBackgroundLum", &CropSettings::bUseBackgroundLum},
-    {"UseBackgroundChr", &CropSettings::bUseBackgroundChr},
     {"FillBadPixels", &CropSettings::bFillBadPixels},
     {"EdgeCleanup_EnableAutoTear", &CropSettings::bAutoTear},
+    {"CSNotTopAlignedDoc", &CropSettings::bNotTopAlignedDoc},
 };
 
 constexpr struct {
@@ -68,15 +76,24 @@ CropSideSettings ReadSide(const Keys &keys, bool bRearSide, bool bAdaptiveByRequ
             .bBadPixelsAdaptive = keys.Find("BadPixelsAdaptiveMode", szSide).value_or(bAdaptiveByRequest) != 0,
             .byBadPixelsRegions = std::uint8_t(nRegions >= 0 && nRegions <= 255 ? nRegions : 0)};
 }
-} // namespace
 
-CropSettings ReadCropSettings(const CropRequest &request)
+// The settings file has the last word over what the user has set for the model.
+std::uint32_t ReadCarrierSheetType(const Keys &keys)
+{
+    std::uint32_t unOfUser = 0;
+    ReadRegistryValue(keys.szModel, "M2SSHEETTYPE", &unOfUser);
+    return std::uint32_t(keys.Find("CarrierSheetType").value_or(int(unOfUser)));
+}
+
+// The request tells how bad pixels are searched on the sides that it brings.
+CropSettings ReadSettings(const CropRequest &request, std::span<const Switch> ownSwitches, PerSide<bool> brought)
 {
     const Keys keys{request.szModel};
     CropSettings settings;
     settings.bFillBadPixels = request.unBadPixels & BADPIXELS_FILL;
-    for (const auto &[szKey, pbValue] : SWITCHES)
-        settings.*pbValue = keys.Find(szKey).value_or(settings.*pbValue) != 0;
+    for (const std::span<const Switch> switches : {ownSwitches, std::span<const Switch>(SWITCHES)})
+        for (const auto &[szKey, pbValue] : switches)
+            settings.*pbValue = keys.Find(szKey).value_or(settings.*pbValue) != 0;
     for (const auto &[szKey, byBit] : BACKING_TYPES)
         settings.byBackgroundType |= keys.Number(szKey) ? byBit : 0;
 
@@ -93,9 +110,22 @@ CropSettings ReadCropSettings(const CropRequest &request)
                       keys.Number("BackgroundChrDiffStep")};
     settings.nNonuniformLumStep = keys.Number("NonuniformBGLumDiffAddStep");
     settings.nNonuniformChrStep = keys.Number("NonuniformBGChrDiffAddStep");
+    settings.unCarrierSheetType = ReadCarrierSheetType(keys);
 
-    const bool bAdaptive = request.unBadPixels & BADPIXELS_ADAPTIVE, bRearSide = request.place.bRearSide;
-    settings.side = {ReadSide(keys, false, bAdaptive && !bRearSide), ReadSide(keys, true, bAdaptive && bRearSide)};
+    const bool bAdaptive = request.unBadPixels & BADPIXELS_ADAPTIVE;
+    settings.side = {ReadSide(keys, false, bAdaptive && brought[CDC_FRONT]),
+                     ReadSide(keys, true, bAdaptive && brought[CDC_REAR])};
     return settings;
+}
+} // namespace
+
+CropSettings ReadCropSettings(const CropRequest &request)
+{
+    return ReadSettings(request, RUN_SWITCHES, {!request.place.bRearSide, request.place.bRearSide});
+}
+
+CropSettings ReadMergeSettings(const CropRequest &request)
+{
+    return ReadSettings(request, MERGE_SWITCHES, {true, true});
 }
 } // namespace crop

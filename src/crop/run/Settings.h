@@ -33,9 +33,14 @@ struct CropSettings {
     CDCBackingSteps steps;
     int nNonuniformLumStep = 0, nNonuniformChrStep = 0;
     PerSide<CropSideSettings> side;
+    std::uint32_t unCarrierSheetType = 0;
+    bool bNotTopAlignedDoc = false;
 };
 
 // Where the file says nothing of bad pixels, the request does: for both sides whether they are filled, and for the side
 // of this page how they are searched.
 CropSettings ReadCropSettings(const CropRequest &request);
+
+// The same for both sides at once: the merge has a key of its own for bEveryPageIsFirst, and three keys less.
+CropSettings ReadMergeSettings(const CropRequest &request);
 } // namespace crop

@@ -253,6 +253,16 @@ ConstPage WholeSource(ConstPage src)
 }
 } // namespace
 
+void RotateIntoPage(const ConstPage &src, const Page &dst, std::uint32_t unAngle)
+{
+    if (unAngle == ANGLE_90 || unAngle == ANGLE_270)
+        TurnQuarter(src, dst, unAngle == ANGLE_270);
+    else if (unAngle == ANGLE_180)
+        TurnHalf(src, dst);
+    else
+        CopyPixels(src, dst);
+}
+
 std::int32_t RotateImageRightAngle(const ConstPage &given, std::uint8_t **ppDst, std::uint32_t unAngle, Page *pTurned)
 {
     const ConstPage src = WholeSource(given);
@@ -272,12 +282,8 @@ std::int32_t RotateImageRightAngle(const ConstPage &given, std::uint8_t **ppDst,
         }
         if (!bKnown)
             std::memset(destination.page.pPixels, 0, destination.page.Extent());
-        else if (bQuarter)
-            TurnQuarter(src, destination.page, unAngle == ANGLE_270);
-        else if (unAngle == ANGLE_180)
-            TurnHalf(src, destination.page);
         else
-            CopyPixels(src, destination.page);
+            RotateIntoPage(src, destination.page, unAngle);
         destination.HandOver();
     }
     if (bKnown)

@@ -17,3 +17,7 @@ constexpr std::uint32_t ANGLE_90 = 11520, ANGLE_180 = 23040, ANGLE_270 = 34560;
 //
 // 0, or ERR_LOWMEMORY. Of other angles and of Format::NONE nothing is converted and nothing reported.
 std::int32_t RotateImageRightAngle(const ConstPage &src, std::uint8_t **ppDst, std::uint32_t unAngle, Page *pTurned);
+
+// The same turn of a gray or colour page into one of its format and the turned size, which may be a region of a larger
+// one. They do not overlap.
+void RotateIntoPage(const ConstPage &src, const Page &dst, std::uint32_t unAngle);

@@ -3,7 +3,7 @@
 
 namespace
 {
-using IDCardExport = CropFixture;
+using IDCardExport = CropBothWays;
 
 DrawnPage CardScan(bool bFront, double dAngle)
 {
@@ -27,7 +27,9 @@ Sides CropCard(const std::uint8_t *pFirst, const std::uint8_t *pSecond, NIDATA n
 }
 } // namespace
 
-TEST_F(IDCardExport, NamesTheOneSideThatItIsGivenAlsoAfterATurn)
+RUN_BOTH_WAYS(IDCardExport);
+
+TEST_P(IDCardExport, NamesTheOneSideThatItIsGivenAlsoAfterATurn)
 {
     DrawnPage front = CardScan(true, 2);
     for (const int nRotate : {ROTATE_DESKEW, ROTATE_DESKEW_BY_PRINT}) {
@@ -39,7 +41,7 @@ TEST_F(IDCardExport, NamesTheOneSideThatItIsGivenAlsoAfterATurn)
     }
 }
 
-TEST_F(IDCardExport, GivesTheSameTwoSidesWhicheverWayTheCardLay)
+TEST_P(IDCardExport, GivesTheSameTwoSidesWhicheverWayTheCardLay)
 {
     const DrawnPage front = CardScan(true, 2), rear = CardScan(false, -2);
     const Sides frontFirst = CropCard(front.data(), rear.data(), front.ni);
@@ -57,7 +59,7 @@ TEST_F(IDCardExport, GivesTheSameTwoSidesWhicheverWayTheCardLay)
     EXPECT_TRUE(SamePixels(PackedView(pInPlace, expected.nWidth, expected.nHeight, Format::RGB), expected));
 }
 
-TEST_F(IDCardExport, LeavesNoBlockAfterAFaultInTheSecondSide)
+TEST_P(IDCardExport, LeavesNoBlockAfterAFaultInTheSecondSide)
 {
     const DrawnPage rear = CardScan(false, 2);
     const Sides sides = CropCard(rear.data(), reinterpret_cast<const std::uint8_t *>(16), rear.ni);
@@ -66,7 +68,7 @@ TEST_F(IDCardExport, LeavesNoBlockAfterAFaultInTheSecondSide)
     EXPECT_EQ(CropCard(rear.data(), nullptr, rear.ni).outcome, (Outcome{0, SS_TAIWANIDCARDREAR}));
 }
 
-TEST_F(IDCardExport, RefusesWhatIsNoCardScan)
+TEST_P(IDCardExport, RefusesWhatIsNoCardScan)
 {
     const DrawnPage page(8, 8);
     const auto outcomeWith = [&](void (*pfnSet)(NIDATA &)) {
@@ -83,7 +85,7 @@ TEST_F(IDCardExport, RefusesWhatIsNoCardScan)
     EXPECT_EQ(TaiwanIDCard(page.data(), nullptr, nullptr, nullptr, nullptr, nullptr, nullptr), ERR_ILLEGALINPUTBUFFER);
 }
 
-TEST_F(IDCardExport, DeskewCropWritesNoFurtherThanTheCardReaches)
+TEST_P(IDCardExport, DeskewCropWritesNoFurtherThanTheCardReaches)
 {
     constexpr std::uint8_t UNTOUCHED = 0x5A;
     DrawnPage noCard = CardScan(true, 2);

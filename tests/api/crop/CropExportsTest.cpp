@@ -10,7 +10,7 @@
 
 namespace
 {
-using DeskewCropTest = CropFixture;
+using DeskewCropTest = CropBothWays;
 
 constexpr int WIDTH = 700, HEIGHT = 900;
 
@@ -29,7 +29,9 @@ CDCPoint TopLeftCornerOn(const DrawnPage &scan)
 }
 } // namespace
 
-TEST_F(DeskewCropTest, GivesTheSheetBackStraightAndAlone)
+RUN_BOTH_WAYS(DeskewCropTest);
+
+TEST_P(DeskewCropTest, GivesTheSheetBackStraightAndAlone)
 {
     constexpr struct {
         const char *szName;
@@ -53,7 +55,7 @@ TEST_F(DeskewCropTest, GivesTheSheetBackStraightAndAlone)
     }
 }
 
-TEST_F(DeskewCropTest, FindsRealSheetsWhereTheyLie)
+TEST_P(DeskewCropTest, FindsRealSheetsWhereTheyLie)
 {
     for (const std::string name :
          {"letter-gray", "title-page-bw", "punched-gray", "red-print-colour", "receipt-gray", "card-colour",
@@ -79,7 +81,7 @@ TEST_F(DeskewCropTest, FindsRealSheetsWhereTheyLie)
     }
 }
 
-TEST_F(DeskewCropTest, GivesTheSameBytesHoweverThePageLiesInMemoryAndWhoeverWorks)
+TEST_P(DeskewCropTest, GivesTheSameBytesHoweverThePageLiesInMemoryAndWhoeverWorks)
 {
     for (const Format format : {Format::GRAY, Format::RGB}) {
         DrawnPage scan = SkewedScan(format);
@@ -99,7 +101,7 @@ TEST_F(DeskewCropTest, GivesTheSameBytesHoweverThePageLiesInMemoryAndWhoeverWork
     }
 }
 
-TEST_F(DeskewCropTest, TurnsClockwiseAsAsked)
+TEST_P(DeskewCropTest, TurnsClockwiseAsAsked)
 {
     DrawnPage scan = SkewedScan();
     const auto turned = [&](int nRotate) {
@@ -113,7 +115,7 @@ TEST_F(DeskewCropTest, TurnsClockwiseAsAsked)
     EXPECT_LT(turned(ROTATE_DESKEW_270).At(100, nWidth - 100).Level(), 20);
 }
 
-TEST_F(DeskewCropTest, TurnsByThePrint)
+TEST_P(DeskewCropTest, TurnsByThePrint)
 {
     DrawnPage scan = ReadScan("landscape-bw");
     if (!scan)
@@ -126,18 +128,18 @@ TEST_F(DeskewCropTest, TurnsByThePrint)
     EXPECT_TRUE(SamePixels(byPrint.page.View(), Crop(scan).page.View()));
 }
 
-TEST_F(DeskewCropTest, CropsWithoutStraighteningAndPassesOnWhatIsNotToBeCropped)
+TEST_P(DeskewCropTest, CropsWithoutStraighteningAndPassesOnWhatIsNotToBeCropped)
 {
     DrawnPage scan = SkewedScan();
     scan.ni.OutImage.Rotate = ROTATE_NONE;
     const DrawnPage box = Crop(scan).page;
     EXPECT_NEAR(box.Width(), scan.Width() - 120, 12);
     EXPECT_NEAR(box.Height(), scan.Height() - 120, 12);
-    scan.ni.OutImage.AutoCrop = AUTOCROP_NO_CARRIER_SHEET;
+    scan.ni.OutImage.AutoCrop = Bit();
     EXPECT_TRUE(SamePixels(Crop(scan).page.View(), scan.View()));
 }
 
-TEST_F(DeskewCropTest, WidensByAPositiveAdjustment)
+TEST_P(DeskewCropTest, WidensByAPositiveAdjustment)
 {
     DrawnPage scan = SkewedScan();
     const DrawnPage plain = Crop(scan).page;
@@ -148,7 +150,7 @@ TEST_F(DeskewCropTest, WidensByAPositiveAdjustment)
     EXPECT_LT(adjusted.At(120, 70).Level(), 20);
 }
 
-TEST_F(DeskewCropTest, LaysTheSheetIntoAFixedSize)
+TEST_P(DeskewCropTest, LaysTheSheetIntoAFixedSize)
 {
     DrawnPage scan = SkewedScan(Format::RGB);
     NIOUTIMAGE &out = scan.ni.OutImage;
@@ -166,7 +168,7 @@ TEST_F(DeskewCropTest, LaysTheSheetIntoAFixedSize)
     ExpectSheet(Crop(scan).page, WIDTH, HEIGHT);
 }
 
-TEST_F(DeskewCropTest, KeepsGrayGrayAndWritesBackAModeOfZero)
+TEST_P(DeskewCropTest, KeepsGrayGrayAndWritesBackAModeOfZero)
 {
     DrawnPage scan = SkewedScan();
     const DrawnPage plain = Crop(scan).page;
@@ -178,7 +180,7 @@ TEST_F(DeskewCropTest, KeepsGrayGrayAndWritesBackAModeOfZero)
     EXPECT_EQ(+scan.ni.OutImage.OutMode, GRAYIMAGE);
 }
 
-TEST_F(DeskewCropTest, RefusesAScanModeThatContradictsTheDepthUnlessOutModeNamesALayout)
+TEST_P(DeskewCropTest, RefusesAScanModeThatContradictsTheDepthUnlessOutModeNamesALayout)
 {
     constexpr struct {
         Format format;
@@ -199,7 +201,7 @@ TEST_F(DeskewCropTest, RefusesAScanModeThatContradictsTheDepthUnlessOutModeNames
     }
 }
 
-TEST_F(DeskewCropTest, GivesBackWholeWhatShowsNoSheet)
+TEST_P(DeskewCropTest, GivesBackWholeWhatShowsNoSheet)
 {
     for (const auto &[nWidth, nHeight] : {std::pair{1, 1}, {159, 400}, {400, 159}, {400, 400}}) {
         const DrawnPage scan = ToBeCropped(DrawnPage(nWidth, nHeight, Format::GRAY, 20, 200).AddNoise(4));
@@ -209,7 +211,7 @@ TEST_F(DeskewCropTest, GivesBackWholeWhatShowsNoSheet)
     }
 }
 
-TEST_F(DeskewCropTest, CropsASingleSheetOnAFlatbed)
+TEST_P(DeskewCropTest, CropsASingleSheetOnAFlatbed)
 {
     DrawnPage scan = SkewedScan();
     scan.ni.InImage.ScanType = FLATBED;
@@ -217,7 +219,7 @@ TEST_F(DeskewCropTest, CropsASingleSheetOnAFlatbed)
     EXPECT_EQ(Crop(scan.As(Format::RGBX)).outcome, (Outcome{ERR_BADVALUE, SS_BITSUNSUPPORTED}));
 }
 
-TEST_F(DeskewCropTest, FillsADeadColumnWhereTheFirstPageAsksForIt)
+TEST_P(DeskewCropTest, FillsADeadColumnWhereTheFirstPageAsksForIt)
 {
     DrawnPage scan = SkewedScan();
     scan.Fill(200, 0, 1, scan.Height(), 128);
@@ -227,11 +229,12 @@ TEST_F(DeskewCropTest, FillsADeadColumnWhereTheFirstPageAsksForIt)
     EXPECT_EQ(Crop(scan).found.BadPixels, 0);
 }
 
-TEST_F(DeskewCropTest, StaysOpenAfterARefusal)
+TEST_P(DeskewCropTest, StaysOpenAfterARefusal)
 {
     const DrawnPage scan = SkewedScan();
     const DrawnPage expected = Crop(scan).page;
-    constexpr struct {
+    const Outcome unsupported = s_bBare ? UNSUPPORTED_FUNCTION : UNSUPPORTED_SCAN_MODE;
+    const struct {
         const char *szName;
         void (*pfnSpoil)(NIINIMAGE &);
         Outcome outcome;
@@ -242,7 +245,7 @@ TEST_F(DeskewCropTest, StaysOpenAfterARefusal)
         {"no lines", [](NIINIMAGE &in) { in.Line = 0; }, NO_RECORD},
         {"no pixels", [](NIINIMAGE &in) { in.Pixel = 0; }, {ERR_BADVALUE, SS_ILLEGALDATA}},
         {"no resolution", [](NIINIMAGE &in) { in.YRes = 0; }, {ERR_BADVALUE, SS_ILLEGALDATA}},
-        {"49 dpi", [](NIINIMAGE &in) { in.XRes = 49; }, {ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED}},
+        {"49 dpi", [](NIINIMAGE &in) { in.XRes = 49; }, unsupported},
     };
     for (const auto &c : REFUSALS) {
         SCOPED_TRACE(c.szName);
@@ -253,8 +256,7 @@ TEST_F(DeskewCropTest, StaysOpenAfterARefusal)
         EXPECT_FALSE(refused.page);
         EXPECT_TRUE(SamePixels(Crop(scan).page.View(), expected.View()));
     }
-    EXPECT_EQ(Crop(ToBeCropped(DrawnPage(65536, 40, Format::GRAY, 20, 50))).outcome,
-              (Outcome{ERR_NOTSUPPORT, SS_FUNCTIONUNSPPORTED}));
+    EXPECT_EQ(Crop(ToBeCropped(DrawnPage(65536, 40, Format::GRAY, 20, 50))).outcome, unsupported);
     NIDATA ni = scan.ni;
     Result result;
     EXPECT_EQ(Call(DeskewCrop, nullptr, &result.pDes, &ni), NO_BUFFER);
@@ -262,7 +264,7 @@ TEST_F(DeskewCropTest, StaysOpenAfterARefusal)
     EXPECT_EQ(Call(DeskewCrop, scan.data(), &result.pDes, nullptr), NO_RECORD);
 }
 
-TEST_F(DeskewCropTest, StaysOpenForOtherThreadsAfterAFault)
+TEST_P(DeskewCropTest, StaysOpenForOtherThreadsAfterAFault)
 {
     const DrawnPage scan = SkewedScan();
     const DrawnPage expected = Crop(scan).page;
@@ -283,7 +285,7 @@ TEST_F(DeskewCropTest, StaysOpenForOtherThreadsAfterAFault)
         EXPECT_TRUE(SamePixels(page.View(), expected.View()));
 }
 
-TEST_F(DeskewCropTest, ReportsThatThereIsNoMemoryForTheResult)
+TEST_P(DeskewCropTest, ReportsThatThereIsNoMemoryForTheResult)
 {
     const DrawnPage scan = SkewedScan();
     {
@@ -293,7 +295,7 @@ TEST_F(DeskewCropTest, ReportsThatThereIsNoMemoryForTheResult)
     ExpectSheet(Crop(scan).page, WIDTH, HEIGHT);
 }
 
-TEST_F(DeskewCropTest, LeavesItsTracesWhileDebugging)
+TEST_P(DeskewCropTest, LeavesItsTracesWhileDebugging)
 {
     DrawnPage scan = SkewedScan();
     scan.ni.InImage.CurPages = 12345;
@@ -304,7 +306,8 @@ TEST_F(DeskewCropTest, LeavesItsTracesWhileDebugging)
         EXPECT_FALSE(log.Text(szName).empty()) << szName;
     const std::string text = log.Text();
     for (const char *szLine :
-         {"Background information: IsRearSide=0, nDoGetBackground=1\n", "cdcCropDeskewCont_2D In: nDoCropping=1\n",
+         {"Background information: IsRearSide=0, nDoGetBackground=1\n",
+          s_bBare ? "cdcCropDeskewCont_2D In: nDoCropping=1\n" : "m2sCarrierSheet_2D In: nDoCropping=1\n",
           "cdcSetScanInfo In: EdgeFillT=0.020000\n", "INT_DeskewCrop Out: msg=0, status=0\n"})
         EXPECT_NE(text.find(szLine), std::string::npos) << szLine;
 }

@@ -7,7 +7,7 @@
 
 namespace
 {
-using CropRun = CropFixture;
+using CropRun = CropBothWays;
 
 constexpr int WIDTH = 800, HEIGHT = 1000, DPI = 200, SCAN_WIDTH = 1040;
 
@@ -92,7 +92,9 @@ DrawnPage PageOfRun(double dAngle, int nPage, int nScanType = SIMPLEX, int nWidt
 }
 } // namespace
 
-TEST_F(CropRun, GivesEverySheetOfAStream)
+RUN_BOTH_WAYS(CropRun);
+
+TEST_P(CropRun, GivesEverySheetOfAStream)
 {
     const std::vector<double> angles = {7, 7.5, 0, -6, 2};
     Stream stream = StreamOf(angles, 120);
@@ -110,7 +112,7 @@ TEST_F(CropRun, GivesEverySheetOfAStream)
     }
 }
 
-TEST_F(CropRun, FindsTheCornerThatCameWithTheSheetBefore)
+TEST_P(CropRun, FindsTheCornerThatCameWithTheSheetBefore)
 {
     const std::vector<double> angles = {9, 9, 9};
     Stream stream = StreamOf(angles, 100);
@@ -120,7 +122,7 @@ TEST_F(CropRun, FindsTheCornerThatCameWithTheSheetBefore)
     }
 }
 
-TEST_F(CropRun, KeepsTheTwoSidesApart)
+TEST_P(CropRun, KeepsTheTwoSidesApart)
 {
     for (const int nSidesApart : {0, AUTOCROP_SIDES_APART}) {
         PerSide<Stream> streams = {StreamOf({6, -3, 7}, 120), StreamOf({-6, 3, -7}, 120)};
@@ -143,7 +145,7 @@ TEST_F(CropRun, KeepsTheTwoSidesApart)
     }
 }
 
-TEST_F(CropRun, CropsARearThatShowsNothingLikeItsFront)
+TEST_P(CropRun, CropsARearThatShowsNothingLikeItsFront)
 {
     const DrawnPage front = PageOfRun(4, 1, DUPLEX);
     DrawnPage rear = front;
@@ -153,7 +155,7 @@ TEST_F(CropRun, CropsARearThatShowsNothingLikeItsFront)
     EXPECT_EQ(croppedRear.Height(), croppedFront.Height());
 }
 
-TEST_F(CropRun, CropsARearByItselfWhoseFrontHasFailed)
+TEST_P(CropRun, CropsARearByItselfWhoseFrontHasFailed)
 {
     ExpectSheet(Crop(PageOfRun(-3, 2, DUPLEX)).page, WIDTH, HEIGHT);
     ASSERT_EQ(Crop(PageOfRun(2, 1, DUPLEX, 500)).outcome, SUCCESS);
@@ -163,7 +165,7 @@ TEST_F(CropRun, CropsARearByItselfWhoseFrontHasFailed)
     ExpectSheet(Crop(PageOfRun(-3, 4, DUPLEX)).page, WIDTH, HEIGHT);
 }
 
-TEST_F(CropRun, BeginsAnewWithAPageOfAnotherKind)
+TEST_P(CropRun, BeginsAnewWithAPageOfAnotherKind)
 {
     const auto crop = [](const DrawnPage &scan) { return ReadOut(scan.data(), Analyse(scan.data(), scan.ni)).page; };
     DrawnPage finer = PageOfRun(3, 2);
@@ -177,14 +179,14 @@ TEST_F(CropRun, BeginsAnewWithAPageOfAnotherKind)
     }
 }
 
-TEST_F(CropRun, MeasuresTheBackingOnceUnlessThePageNumberFallsBack)
+TEST_P(CropRun, MeasuresTheBackingOnceUnlessThePageNumberFallsBack)
 {
     const auto backingAfter = [](int nLevel, int nPage, int nHeight = 0) {
         DrawnPage scan = ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.backing = nLevel}));
         scan.ni.InImage.CurPages = std::uint16_t(nPage);
         scan.ni.InImage.Line = nHeight ? nHeight : scan.Height();
         EXPECT_EQ(Crop(scan).outcome, SUCCESS);
-        return cdcEngine().Bank().Backing().backgroundVal;
+        return Bank().Backing().backgroundVal;
     };
     EXPECT_NEAR(backingAfter(20, 5), 20, 1);
     EXPECT_NEAR(backingAfter(40, 6), 20, 1);
@@ -196,13 +198,12 @@ TEST_F(CropRun, MeasuresTheBackingOnceUnlessThePageNumberFallsBack)
     EXPECT_NEAR(backingAfter(40, 2), 40, 1);
 }
 
-TEST_F(CropRun, HandsOutOnlyThePageThatWaits)
+TEST_P(CropRun, HandsOutOnlyThePageThatWaits)
 {
-    constexpr Outcome NONE_WAITS = {ERR_BADVALUE, SS_ILLEGALDATA};
     const DrawnPage front = PageOfRun(3, 1, DUPLEX), rear = PageOfRun(-3, 2, DUPLEX);
     Analysed analysed = Analyse(front.data(), front.ni);
     EXPECT_EQ(ReadOut(front.data(), analysed).outcome, SUCCESS);
-    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, NONE_WAITS);
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, s_bBare ? BAD_DATA : ENGINE_FAILED);
 
     Analyse(front.data(), front.ni);
     Analyse(rear.data(), rear.ni);
@@ -211,14 +212,14 @@ TEST_F(CropRun, HandsOutOnlyThePageThatWaits)
     Analyse(front.data(), front.ni);
     std::int32_t lLines = 0;
     EXPECT_EQ(DeskewCropCont(nullptr, nullptr, &analysed.ni, nullptr, nullptr, &lLines), 0);
-    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, NONE_WAITS);
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, s_bBare ? BAD_DATA : MODULE_FAILED);
 
     Analyse(front.data(), front.ni);
     analysed.ni.InImage.Pixel -= 100;
-    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, NONE_WAITS);
+    EXPECT_EQ(ReadOut(front.data(), analysed).outcome, BAD_DATA);
 }
 
-TEST_F(CropRun, EndsWithEveryRefusal)
+TEST_P(CropRun, EndsWithEveryRefusal)
 {
     const DrawnPage scan = PageOfRun(3, 1);
     const Analysed analysed = Analyse(scan.data(), scan.ni);
@@ -233,7 +234,7 @@ TEST_F(CropRun, EndsWithEveryRefusal)
     EXPECT_TRUE(ReadOut(scan.data(), analysed).outcome.Failed());
 }
 
-TEST_F(CropRun, CropsARearByItselfUnlessItsOwnFrontCameLast)
+TEST_P(CropRun, CropsARearByItselfUnlessItsOwnFrontCameLast)
 {
     struct Earlier {
         int nPage, nScanType = DUPLEX;
@@ -259,7 +260,7 @@ TEST_F(CropRun, CropsARearByItselfUnlessItsOwnFrontCameLast)
     }
 }
 
-TEST_F(CropRun, PairsTheSidesAgainAfterARearWithoutFront)
+TEST_P(CropRun, PairsTheSidesAgainAfterARearWithoutFront)
 {
     const auto angleOf = [](double dAngle, int nPage) { // all of one width, so that the runs go on
         DrawnPage scan = PageOfRun(dAngle, nPage, DUPLEX);
@@ -278,7 +279,7 @@ TEST_F(CropRun, PairsTheSidesAgainAfterARearWithoutFront)
     EXPECT_EQ(angleOf(-4, 8), -fFront);
 }
 
-TEST_F(CropRun, ServesTheSecondBankTooAndIsResetInBoth)
+TEST_P(CropRun, ServesTheSecondBankTooAndIsResetInBoth)
 {
     const DrawnPage scan = PageOfRun(3, 1);
     const RowTable rows = MakeRowTable(scan.View());
@@ -297,7 +298,7 @@ TEST_F(CropRun, ServesTheSecondBankTooAndIsResetInBoth)
     EXPECT_EQ(&cdcEngine().Bank(), &cdcEngine().normalBank);
 }
 
-TEST_F(CropRun, PadsEveryPageInItsOwnColour)
+TEST_P(CropRun, PadsEveryPageInItsOwnColour)
 {
     for (int nPage = 1; nPage <= 4; ++nPage) {
         const bool bFront = nPage % 2;
@@ -310,4 +311,35 @@ TEST_F(CropRun, PadsEveryPageInItsOwnColour)
         out.Gray.BackgroundColor = 0;
         EXPECT_EQ(Crop(scan).page.At(5, 5), Colour(bFront ? 255 : 0)) << nPage;
     }
+}
+
+TEST_P(CropRun, GoesOnAfterAnEmptyPageAndAfterAChangeOfWay)
+{
+    for (const int nScanType : {SIMPLEX, DUPLEX}) {
+        ResetCrop();
+        for (int nPage = 1; nPage <= 10; ++nPage) {
+            SCOPED_TRACE(std::to_string(nScanType) + ", page " + std::to_string(nPage));
+            DrawnPage scan = PageOfRun(nPage % 2 ? 1 : -1, nPage, nScanType, 500);
+            const bool bEmpty = nPage == 3 || nPage == 4;
+            if (bEmpty)
+                scan.Fill(0, 0, scan.Width(), scan.Height(), 20).AddNoise(4);
+            if (nPage == 7 || nPage == 8)
+                scan.ni.OutImage.AutoCrop ^= AUTOCROP_NO_CARRIER_SHEET;
+            const Cropped cropped = Crop(scan);
+            ASSERT_EQ(cropped.outcome, SUCCESS);
+            if (!bEmpty)
+                ExpectSheet(cropped.page, 500, HEIGHT);
+        }
+    }
+}
+
+TEST_P(CropRun, DoesNotBelieveARearThatLiesFarFromItsFront)
+{
+    const DrawnPage front = PageOfRun(0, 1, DUPLEX);
+    DrawnPage rear = PageOfRun(0, 2, DUPLEX);
+    rear.Fill(0, 0, 60 + DPI * 6 / 10, rear.Height(), 20); // a dark margin passes for backing
+    ASSERT_EQ(Crop(front).outcome, SUCCESS);
+    const DrawnPage cropped = Crop(rear).page;
+    EXPECT_LT(cropped.At(DPI / 2, 30).Level(), 40);
+    EXPECT_GT(cropped.At(cropped.Width() - 12, 30).Level(), 220);
 }

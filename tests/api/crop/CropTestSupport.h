@@ -4,6 +4,7 @@
 #include "api/crop/CropExports.h"
 #include "api/crop/CropRequest.h"
 #include "base/Settings.h"
+#include "carrier/merge/TwoSides.h"
 #include "crop/run/Run.h"
 #include "support/Files.h"
 #include "support/Pages.h"
@@ -22,7 +23,9 @@ class CropFixture : public testing::Test
         SetQuillmarchINIPath(nullptr);
         ResetIniCache();
         ForgetCropSettings();
+        carrier::ForgetMergeSettings();
         cdcEngine().defaults = {};
+        m2sSetCarrierSheetType(true, 0);
     }
     void UseSettings(const std::string &lines)
     {
@@ -31,6 +34,7 @@ class CropFixture : public testing::Test
         SetQuillmarchINIPath(m_folder.Path().c_str());
         ResetIniCache();
         ForgetCropSettings();
+        carrier::ForgetMergeSettings();
         ResetCrop();
     }
 
@@ -39,9 +43,26 @@ class CropFixture : public testing::Test
     const StartedLibrary m_library;
 };
 
+// For tests of bare sheets, which run once with AUTOCROP_NO_CARRIER_SHEET and once without. ToBeCropped follows them.
+class CropBothWays : public CropFixture, public testing::WithParamInterface<bool>
+{
+  public:
+    static inline bool s_bBare = true;
+
+    static std::uint8_t Bit() { return s_bBare ? AUTOCROP_NO_CARRIER_SHEET : 0; }
+    static const CDCStateBank &Bank() { return s_bBare ? cdcEngine().normalBank : cdcEngine().carrierSheetBank; }
+
+  protected:
+    CropBothWays() { s_bBare = GetParam(); }
+    ~CropBothWays() override { s_bBare = true; }
+};
+
+#define RUN_BOTH_WAYS(suite)                                                                                           \
+    INSTANTIATE_TEST_SUITE_P(, suite, testing::Bool(), [](const auto &info) { return info.param ? "Bare" : "Default"; })
+
 inline DrawnPage ToBeCropped(DrawnPage scan)
 {
-    scan.ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
+    scan.ni.OutImage.AutoCrop = AUTOCROP_CROP | CropBothWays::Bit();
     scan.ni.OutImage.Rotate = ROTATE_DESKEW;
     return scan;
 }

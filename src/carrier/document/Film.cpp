@@ -1,0 +1,152 @@
+// All lengths and levels here are tuned, and callers compare the results bit for bit.
+#include "carrier/document/Film.h"
+
+#include <cstring>
+
+namespace carrier
+{
+namespace
+{
+constexpr int CLEAR_OF_BORDER = 6, STRIP = 4; // a strip that is measured lies so far from a border, and is so wide
+
+struct Rows {
+    int nFirst = 0, nEnd = 0;
+
+    explicit operator bool() const { return nEnd > nFirst; }
+};
+
+Rows RowsWithin(const ConstPage &page, int nFirst, int nCount)
+{
+    return {std::max(nFirst, 0), std::min(nFirst + nCount, page.nHeight)};
+}
+
+constexpr int BAND_GAP = 20, BAND_WIDTH = 10; // one on each side of the middle, where a roller may leave its track
+
+int LevelBesideMiddle(const ConstPage &luminance, Rows rows)
+{
+    const int xMiddle = luminance.nWidth / 2;
+    int nSum = 0;
+    for (int y = rows.nFirst; y < rows.nEnd; ++y)
+        for (int i = 0; i < BAND_WIDTH; ++i)
+            nSum += luminance.Row(y)[xMiddle - BAND_GAP - 1 - i] + luminance.Row(y)[xMiddle + BAND_GAP + i];
+    return rd(double(nSum) / ((rows.nEnd - rows.nFirst) * 2 * BAND_WIDTH));
+}
+
+// Over the strip beside a point, within the region where there is one.
+std::optional<int> LevelBeside(const CDCInfo &info, CDCPoint point, int nDirection)
+{
+    constexpr int ROWS = 5;
+    const ConstPage luminance = info.Luminance(), region = info.Region();
+    const Rows rows = RowsWithin(luminance, point.y, ROWS);
+    int nSum = 0, nCount = 0;
+    for (int y = rows.nFirst; y < rows.nEnd; ++y)
+        for (int i = 0; i < STRIP; ++i) {
+            const int x = point.x + nDirection * (CLEAR_OF_BORDER + i);
+            if (x >= 0 && x < luminance.nWidth && (!region || region.Row(y)[x])) {
+                nSum += luminance.Row(y)[x];
+                ++nCount;
+            }
+        }
+    return nCount ? std::optional(nSum / nCount) : std::nullopt;
+}
+
+// ---- The marks
+
+constexpr int END_DEPTH = 4;                    // cleared inside the top and the bottom border
+constexpr int SIDE_DEPTH = 8, SIDE_SPARED = 20; // cleared inside the sheet's own edge, spared outside a document's
+
+void ClearColumns(const Page &edges, int y, int xFirst, int xEnd)
+{
+    xFirst = std::max(xFirst, 0);
+    xEnd = std::min(xEnd, edges.nWidth);
+    if (xEnd > xFirst)
+        std::memset(edges.Row(y) + xFirst, 0, std::size_t(xEnd - xFirst));
+}
+
+// The line through the point, and all beyond it. At the bottom, the row above its lowest end goes too.
+void ClearEnd(const Page &edges, CDCBorder end, CDCPoint point, const LineShift &shift)
+{
+    const auto rowAt = [&](int x) { return point.y + shift(x - point.x); };
+    const int yHighest = std::min(rowAt(0), rowAt(edges.nWidth - 1));
+    const int yLowest = std::max(rowAt(0), rowAt(edges.nWidth - 1));
+    for (int y = 0; y < edges.nHeight; ++y)
+        if (end == CDC_TOP ? y <= yHighest : y >= yLowest - 1)
+            ClearColumns(edges, y, 0, edges.nWidth);
+        else if (y >= yHighest && y <= yLowest)
+            for (int x = 0; x < edges.nWidth; ++x)
+                if (end == CDC_TOP ? y <= rowAt(x) : y >= rowAt(x))
+                    edges.Row(y)[x] = 0;
+}
+
+void UnmarkFilm(const std::uint8_t *pLuminance, std::uint8_t *pEdges, int xFirst, int xEnd, int nLevel, int nThreshold)
+{
+#pragma omp simd
+    for (int x = xFirst; x < xEnd; ++x)
+        pEdges[x] &= std::uint8_t(std::abs(nLevel - pLuminance[x]) < nThreshold ? ~CELL_ANY_REGION : ~0);
+}
+
+// The column that is cleared last, in the row of the side's point.
+int InnermostColumn(const SheetEdges &sheet, CDCBorder side, const LineShift &shift)
+{
+    const CDCPoint point = sheet.points[side], corner = side == CDC_LEFT ? sheet.left : sheet.right;
+    const int xOfSheet = corner.x - shift(point.y - corner.y);
+    const int nInwards = sheet.bSearched[side] ? SIDE_DEPTH : -SIDE_SPARED;
+    return side == CDC_LEFT ? std::max(point.x, xOfSheet) + nInwards : std::min(point.x, xOfSheet) - nInwards;
+}
+} // namespace
+
+std::optional<Film> MeasureFilm(const CDCStateBank &bank, const Slant &slant, bool bAtEndOfSheet, bool nIsBlackSheet)
+{
+    constexpr int LAST_ROWS = 2, LIGHTEST_FILM = 192, FAR_FROM_BACKING = 64;
+    const CDCBacking &backing = bank.Backing();
+    const ConstPage luminance = bank.info.Luminance();
+    if (backing.IsLinePair || luminance.nWidth < 2 * (BAND_GAP + BAND_WIDTH))
+        return {};
+    const CDCPoint bottom = bank.info.nBorderPos[CDC_BOTTOM];
+    const int yMiddle = rd((luminance.nWidth / 2 - bottom.x) * slant.dSlope) + bottom.y;
+    Rows below = RowsWithin(luminance, yMiddle + CLEAR_OF_BORDER, STRIP);
+    const Rows first = bAtEndOfSheet ? RowsWithin(luminance, yMiddle - CLEAR_OF_BORDER - STRIP, STRIP) : below;
+    if (!first)
+        return {};
+    if (!below && luminance.nHeight - yMiddle >= LAST_ROWS)
+        below = RowsWithin(luminance, luminance.nHeight - LAST_ROWS, LAST_ROWS);
+
+    int nLevel = LevelBesideMiddle(luminance, first);
+    const bool bKnown = backing.nDoGetBackground;
+    const bool bPaper =
+        (bKnown && nLevel >= backing.BackgroundLumDiff + backing.backgroundVal) || nLevel > LIGHTEST_FILM;
+    if (bAtEndOfSheet && below && bPaper) // the document fills the sheet to its end
+        nLevel = LevelBesideMiddle(luminance, below);
+    return Film{nLevel, !bKnown || std::abs(backing.backgroundVal - nLevel) < FAR_FROM_BACKING || nIsBlackSheet};
+}
+
+FilmBeside cdcsCheckCSBackground(const CDCInfo &info, CDCBorder side, const Film &film, int nThreshold)
+{
+    const LogScope scope(LOG_VALUES, LOG_HERE);
+    const auto isFilm = [&](int nDirection) {
+        const std::optional<int> level = LevelBeside(info, info.nBorderPos[side], nDirection);
+        return !film.nEnable || !level || std::abs(film.nSheetLum - *level) < nThreshold;
+    };
+    const int nInwards = side == CDC_LEFT ? 1 : -1;
+    return {isFilm(nInwards), isFilm(-nInwards)};
+}
+
+void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const Film &film,
+                      int nThreshold)
+{
+    const LogScope scope(LOG_VALUES, LOG_HERE);
+    const LineShift shift(-std::tan(sheet.dAngle * CDC_RADIANS));
+    const CDCPoint top = sheet.points[CDC_TOP], bottom = sheet.points[CDC_BOTTOM];
+    ClearEnd(edges, CDC_TOP, {top.x, top.y + END_DEPTH}, shift);
+    if (sheet.bSearched[CDC_BOTTOM])
+        ClearEnd(edges, CDC_BOTTOM, {bottom.x, bottom.y - END_DEPTH}, shift);
+
+    const int xLeft = InnermostColumn(sheet, CDC_LEFT, shift), xRight = InnermostColumn(sheet, CDC_RIGHT, shift);
+    for (int y = 0; y < edges.nHeight; ++y) {
+        ClearColumns(edges, y, 0, xLeft - shift(y - sheet.points[CDC_LEFT].y) + 1);
+        ClearColumns(edges, y, xRight - shift(y - sheet.points[CDC_RIGHT].y), edges.nWidth);
+        if (film.nEnable)
+            UnmarkFilm(luminance.Row(y), edges.Row(y), 0, edges.nWidth, film.nSheetLum, nThreshold);
+    }
+}
+} // namespace carrier

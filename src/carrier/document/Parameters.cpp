@@ -1,0 +1,96 @@
+// The engine leaves the border points of this bank as samples and without the caller's extra crops. Here they get what
+// those of a bare sheet get at the end of its geometry, and the margin of a merge.
+#include "carrier/document/Document.h"
+
+namespace carrier
+{
+namespace
+{
+constexpr LogForm VALUES = {LOG_VALUES, "cdcsSetCSParameters"};
+
+// By so many samples, while the points are in units of which a sample has fScaleX by fScaleY.
+void AddMargin(CDCInfo &info, const Slant &slant, int nMargin, float fScaleX, float fScaleY)
+{
+    auto &[top, left, right, bottom] = info.nBorderPos;
+    const CDCPoint across = {rd(fScaleX * slant.dCos * nMargin), rd(fScaleY * slant.dSin * nMargin)};
+    const CDCPoint down = {-rd(fScaleX * slant.dSin * nMargin), rd(fScaleY * slant.dCos * nMargin)};
+    top = {top.x - down.x, top.y - down.y};
+    left = {left.x - across.x, left.y - across.y};
+    right = {right.x + across.x, right.y + across.y};
+    bottom = {bottom.x + down.x, bottom.y + down.y};
+    info.dBottomGap -= down.y / (double(CDC_SAMPLE_RESOLUTION) * fScaleY);
+}
+
+void TurnIntoSource(CDCInfo &info)
+{
+    for (CDCPoint &point : info.nBorderPos)
+        point = InSource(info, point);
+}
+
+// False for a document that is too small.
+bool AddExtraCrops(CDCInfo &info, const Slant &slant, bool bInSheet)
+{
+    const int nLeastHeight = tr(double(bInSheet ? 0.9f : CDC_LEAST_SIDE) * CDC_SAMPLE_RESOLUTION);
+    const int nLeastWidth = tr(double(bInSheet ? 1.0f : CDC_LEAST_SIDE) * CDC_SAMPLE_RESOLUTION);
+    const bool bHighEnough = rd(HeightBetween(info.nBorderPos, slant)) >= nLeastHeight;
+    const bool bWideEnough = rd(WidthBetween(info.nBorderPos, slant)) >= nLeastWidth;
+    if (bHighEnough)
+        AddExtraCropAtEnds(info, slant, nLeastHeight);
+    if (bWideEnough)
+        AddExtraCropAtSides(info, slant, nLeastWidth);
+    return bHighEnough && bWideEnough;
+}
+
+// The front's points have their margin already. Its error flag has not outlived its rendering.
+int MirrorFrontDocument(CDCStateBank &bank, int lSrcWidth)
+{
+    CDCInfo &info = bank.info;
+    const CDCFrontDocument &front = info.frontDocument;
+    info.nBorderPos = front.nBorderPos;
+    std::swap(info.nBorderPos[CDC_LEFT], info.nBorderPos[CDC_RIGHT]);
+    for (CDCPoint &point : info.nBorderPos)
+        point.x = lSrcWidth - point.x;
+    info.dBottomGap = front.dBottomGap;
+    bank.Results().nErrorFlag = front.bFailed || info.side[CDC_FRONT].nErrorFlag;
+    return front.nRequestHeight;
+}
+} // namespace
+
+CropParameters cdcsSetCSParameters(CDCStateBank &bank, int IsCarrierSheet, int lSrcWidth, int lSrcHeight,
+                                   double dMergeMargin)
+{
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
+    CDCInfo &info = bank.info;
+    CDCSideResults &results = bank.Results();
+    const Slant slant(results.dSkewAngle);
+    const int nMargin = tr(CDC_SAMPLE_RESOLUTION * dMergeMargin);
+    CropParameters made;
+    // The rear gets the size of its front in any case, so it must be cut where that was, even if it shows no pattern.
+    if (TakesAfterFront(bank) && (IsCarrierSheet || info.frontDocument.bInSheet)) {
+        made.nRequestHeight = MirrorFrontDocument(bank, lSrcWidth);
+    } else {
+        if (TakesAfterFront(bank)) { // the engine has mirrored the points
+            TurnIntoSource(info);
+            AddMargin(info, slant, nMargin, info.fScaleX, info.fScaleY);
+        } else {
+            results.nErrorFlag = !AddExtraCrops(info, slant, IsCarrierSheet);
+            if (results.nErrorFlag) {
+                QM_LOG(LOG_API, "Warning!! Too small document.\n");
+                made.nMessage = CDC_TOOSMALL;
+            }
+            AddMargin(info, slant, nMargin, 1, 1);
+            TurnIntoSource(info);
+        }
+        if (!results.nErrorFlag)
+            made.nRequestHeight = cdcFindBottomCorner(info.nBorderPos, slant.dAngle, lSrcWidth, lSrcHeight);
+    }
+    if (info.DoCropReferFront && !bank.in.IsRearSide)
+        info.frontDocument = {info.nBorderPos, info.dBottomGap, made.nRequestHeight, IsCarrierSheet != SHEET_NONE,
+                              results.nErrorFlag};
+    QM_LOG(VALUES, "Out: Deskewing-Angle=%f\n", float(slant.dAngle));
+    LogBorderPoints(VALUES, info, "Out");
+    QM_LOG(VALUES, "Out: nRequestHeight=%d\n", made.nRequestHeight);
+    scope.Out(made.nMessage);
+    return made;
+}
+} // namespace carrier

@@ -1,0 +1,112 @@
+// The one record of the module, and its resets.
+#include "carrier/sides/State.h"
+
+#include "carrier/CarrierSheet.h"
+
+namespace carrier
+{
+namespace
+{
+// Never destroyed: threads may still be at work while the process ends.
+constinit union Lasting {
+    CDCSState state = {};
+    ~Lasting() {}
+} lasting;
+} // namespace
+
+CDCSState &TheState()
+{
+    return lasting.state;
+}
+
+int QMGetIsCarrierSheet()
+{
+    return cdcEngine().IsCarrierSheet;
+}
+
+SheetPattern StoredPattern()
+{
+    const CDCSState &state = TheState();
+    return {QMGetIsCarrierSheet(), state.merge.IsCSInvert, false, state.left, state.right, state.CSPtnHeight};
+}
+
+void StorePattern(const SheetPattern &pattern)
+{
+    CDCSState &state = TheState();
+    cdcEngine().IsCarrierSheet = pattern.IsCarrierSheet;
+    state.merge.IsCSInvert = pattern.IsCSInvert;
+    state.left = pattern.left;
+    state.right = pattern.right;
+    if (pattern.IsCarrierSheet)
+        state.CSPtnHeight = pattern.CSPtnHeight;
+}
+
+void ForgetPattern()
+{
+    StorePattern({});
+    TheState().nRearShiftX = 0;
+}
+
+void ForgetSheet()
+{
+    ForgetPattern();
+    for (CSSideImage &holder : TheState().holders)
+        cdcsResetImageHolder(holder);
+    TheState().layout = {};
+}
+
+void QMResetCDCS()
+{
+    QMCDCSetCSMode(true);
+    QMResetCDC();
+    TheState() = {};
+    cdcEngine().IsCarrierSheet = SHEET_NONE;
+}
+
+void cdcsResetImageHolder(CSSideImage &holder)
+{
+    holder = {};
+}
+
+int cdcsSetCSImage_2D(CSSideImage &holder, const SourceRows &rows)
+{
+    LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
+    cdcsResetImageHolder(holder);
+    if (rows.IsEmpty())
+        return scope.Out(NoOutputImage(LOG_HERE));
+    holder.whole = Keep(MakePageRetry(rows.nWidth, rows.nHeight, rows.format));
+    if (!holder.whole)
+        return scope.Out(cdcNoMemory(LOG_HERE, std::uint64_t(rows.RowBytes()) * rows.nHeight));
+    CopyRows(rows, holder.whole);
+    holder.shown = {0, 0, rows.nWidth, rows.nHeight};
+    QM_LOG(LOG_VALUES, "Out: pInImage->nIsReady=%d\n", holder.IsReady());
+    return MSG_SUCCESS;
+}
+
+void cdcsGetCSParameters(const CDCStateBank &bank, bool nIsRearSide, CSMergeInfo &merge)
+{
+    const CDCBacking &backing = bank.bg.side[nIsRearSide];
+    merge.backingLevel[nIsRearSide] = backing.nDoGetBackground ? std::optional(backing.backgroundVal) : std::nullopt;
+}
+} // namespace carrier
+
+using namespace carrier;
+
+int m2sIsCarrierSheet()
+{
+    QM_LOG(LOG_STEP, ": IsSheet=%d\n", QMGetIsCarrierSheet());
+    return QMGetIsCarrierSheet();
+}
+
+bool IsSideOfMergedImage()
+{
+    return TheState().merge.nIsMergeMode;
+}
+
+void m2sResetM2S()
+{
+    const LogScope scope(LOG_COM, LOG_HERE);
+    QMResetCDCS();
+    QMCDCClearLFSBgValues();
+    cdcClearOneShotModes();
+}

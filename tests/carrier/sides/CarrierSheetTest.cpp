@@ -1,0 +1,239 @@
+// Documents in carrier sheets through the crop exports, one side at a time.
+#include "carrier/CarrierSheet.h"
+#include "carrier/SheetTestSupport.h"
+#include "support/ScarceHeap.h"
+#include "support/Team.h"
+
+#include <zlib.h>
+
+namespace
+{
+using CarrierSheetCrop = SheetFixture;
+
+constexpr int WIDTH = 500, HEIGHT = 400;
+
+DrawnPage Document(int nWidth = WIDTH, int nHeight = HEIGHT, Format format = Format::GRAY)
+{
+    return MarkedSheet(nWidth, nHeight, format, SHEET_DPI);
+}
+
+PerSide<DrawnPage> ToBeMerged(PerSide<DrawnPage> scans, int nBits = 0)
+{
+    for (DrawnPage &scan : scans)
+        scan.ni.OutImage.Merge2Side = std::uint8_t(MERGE_SIDES | nBits);
+    return scans;
+}
+
+constexpr Outcome WITHHELD = {0, SS_BLANKPAGE};
+} // namespace
+
+TEST_F(CarrierSheetCrop, GivesTheDocumentAloneFromEachOfTheSixTypes)
+{
+    const SheetFeed FEEDS[] = {{}, {.dAngle = 1.2, .backing = 50}, {.dAngle = -0.8, .backing = 150}};
+    for (int nType = 1; nType <= 6; ++nType) {
+        LookFor(nType);
+        const DrawnPage document = nType == 6 ? Document(200, 300) : Document();
+        const PerSide<DrawnPage> scans = BothSidesInSheet(document, document, {.nType = nType}, FEEDS[nType % 3]);
+        for (const int nApart : {0, AUTOCROP_SIDES_APART})
+            for (DrawnPage scan : scans) {
+                SCOPED_TRACE(testing::Message()
+                             << "type " << nType << ", page " << scan.ni.InImage.CurPages << ", " << nApart);
+                scan.ni.OutImage.AutoCrop |= nApart;
+                const Cropped cropped = Crop(scan);
+                EXPECT_EQ(cropped.outcome, SUCCESS);
+                EXPECT_EQ(m2sIsCarrierSheet(), MaskOfSheet(nType));
+                ExpectDocument(cropped.page, document.Width(), document.Height());
+            }
+    }
+}
+
+TEST_F(CarrierSheetCrop, MirrorsTheEndsOfABarThatLiesOffTheMiddle)
+{
+    LookFor(3);
+    PerSide<DrawnPage> scans =
+        BothSidesInSheet(Document(), Document(), {.nType = 3, .dDocumentLeft = 0.3}, {.backing = 50, .dMargin = 0.8});
+    scans[CDC_FRONT].ni.InImage.x = 60;
+    for (DrawnPage &scan : scans) {
+        scan.ni.InImage.Pixel -= 60;
+        scan.ni.OutImage.AutoCrop |= AUTOCROP_SIDES_APART;
+        ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+    }
+}
+
+TEST_F(CarrierSheetCrop, KeepsTheSheetWhereToldThatThereIsNone)
+{
+    DrawnPage scan = InSheet(Document());
+    scan.ni.OutImage.AutoCrop |= AUTOCROP_NO_CARRIER_SHEET;
+    EXPECT_NEAR(Crop(scan).page.Width(), 853, 8);
+}
+
+TEST_F(CarrierSheetCrop, FindsADocumentThatDoesNotTouchThePatternWhereAsked)
+{
+    DrawnPage scan = InSheet(Document(), {.dDocumentLeft = 2, .dDocumentTop = 1.5});
+    EXPECT_NEAR(Crop(scan).page.Height(), HEIGHT + 150, 10);
+    UseSettings("CSNotTopAlignedDoc=1\n");
+    ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+    UseSettings("");
+    scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+    ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+}
+
+TEST_F(CarrierSheetCrop, CutsOffTheSeamOfAShortSheetAndOfALongOne)
+{
+    DrawnPage scan = InSheet(Document());
+    ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+    scan.ni.OutImage.AutoCrop |= AUTOCROP_NO_A5_SHEET;
+    EXPECT_NEAR(Crop(scan).page.Height(), 620, 10);
+    ExpectDocument(Crop(InSheet(Document(827, 1169), {.dLength = 12.59, .dDocumentLeft = 0.13})).page, 827, 1169);
+}
+
+TEST_F(CarrierSheetCrop, TakesTheNextPageForWhatItIs)
+{
+    for (const int nType : {1, 3}) {
+        LookFor(nType);
+        for (const DrawnPage &scan : BothSidesInSheet(Document(), Document(), {.nType = nType}))
+            ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+        DrawnPage bare = InSheet(Document(), {.nType = nType});
+        const DrawnPage paper = Document(800, 560);
+        bare.Fill(0, 0, bare.Width(), bare.Height(), 130).AddNoise(3);
+        CopyPixels(paper.View(), bare.View().Region(40, 100, 800, 560));
+        bare.ni.InImage.ScanType = DUPLEX;
+        bare.ni.InImage.CurPages = 3;
+        ExpectSheet(Crop(bare).page, 800, 560);
+    }
+}
+
+TEST_F(CarrierSheetCrop, CutsARearWithoutPatternLikeItsFront)
+{
+    LookFor(6);
+    PerSide<DrawnPage> scans = BothSidesInSheet(Document(200, 300), Document(200, 300), {.nType = 6});
+    scans[CDC_REAR].Fill(32, 32, 287, 81, 12);
+    ExpectDocument(Crop(scans[CDC_FRONT]).page, 200, 300);
+    ExpectDocument(Crop(scans[CDC_REAR]).page, 200, 300);
+    EXPECT_EQ(m2sIsCarrierSheet(), 0);
+
+    scans = ToBeMerged(scans);
+    EXPECT_EQ(Crop(scans[CDC_FRONT]).outcome, WITHHELD);
+    ExpectDocument(Crop(scans[CDC_REAR]).page, 394, 300);
+}
+
+TEST_F(CarrierSheetCrop, HandsOutBothSidesWithTheRear)
+{
+    const DrawnPage blank(WIDTH, HEIGHT, Format::GRAY, 235, SHEET_DPI);
+    PerSide<DrawnPage> scans = ToBeMerged(BothSidesInSheet(Document(), blank, {}, {.dAngle = 1}));
+    scans[CDC_FRONT].ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
+    const Cropped front = Crop(scans[CDC_FRONT]);
+    EXPECT_EQ(front.outcome, WITHHELD);
+    EXPECT_FALSE(front.page);
+    const DrawnPage merged = Crop(scans[CDC_REAR]).page;
+    ExpectDocument(merged, 2 * WIDTH - 4, HEIGHT);
+    scans[CDC_FRONT].ni.OutImage.Rotate = ROTATE_DESKEW;
+    EXPECT_TRUE(SamePixels(Merge(scans).page.View(), merged.View()));
+
+    std::int32_t lLines = 0, lStatus = 0;
+    Result result;
+    const auto readOut = [&](DrawnPage &scan) {
+        const std::int32_t lResult = GetDeskewCropContImage(scan.data(), &result.pDes, &scan.ni, nullptr, &lStatus, 0);
+        return Outcome{lResult, lStatus};
+    };
+    for (DrawnPage &scan : scans) {
+        const bool bFront = &scan == &scans[CDC_FRONT];
+        ASSERT_EQ(DeskewCropCont(scan.data(), nullptr, &scan.ni, nullptr, &lStatus, &lLines), 0);
+        EXPECT_EQ(int(scan.ni.OutImage.ImageWidth), bFront ? 0 : merged.Width());
+        EXPECT_EQ(readOut(scan), bFront ? WITHHELD : SUCCESS);
+    }
+    EXPECT_EQ(readOut(scans[CDC_REAR]), ENGINE_FAILED);
+}
+
+TEST_F(CarrierSheetCrop, MergesNoBareSheetAndNoEmptyPage)
+{
+    DrawnPage scan = ToBeCropped(ScanOf(MarkedSheet(600, 800)));
+    scan.ni.InImage.ScanType = DUPLEX;
+    scan.ni.OutImage.Merge2Side = MERGE_SIDES;
+    scan.ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_SIDES_APART;
+    for (int nPage = 1; nPage <= 4; ++nPage) {
+        scan.ni.InImage.CurPages = std::uint16_t(nPage);
+        if (nPage <= 2) {
+            ExpectSheet(Crop(scan).page, 600, 800);
+            continue;
+        }
+        scan.Fill(0, 0, scan.Width(), scan.Height(), 20);
+        std::int32_t lLines = 0, lStatus = 0;
+        NIDATA ni = scan.ni;
+        EXPECT_EQ(DeskewCropCont(scan.data(), nullptr, &ni, nullptr, &lStatus, &lLines), 0);
+        EXPECT_EQ(lStatus, SS_NOTHINGFOUND);
+        EXPECT_TRUE(SamePixels(Crop(scan).page.View(), scan.View()));
+    }
+}
+
+TEST_F(CarrierSheetCrop, KeepsTheFrontWhateverBecomesOfTheRear)
+{
+    PerSide<DrawnPage> scans =
+        ToBeMerged(BothSidesInSheet(Document(), Document()), MERGE_FIXED_ORDER | MERGE_REAR_FIRST);
+    DrawnPage uncropped = scans[CDC_REAR];
+    uncropped.ni.OutImage.AutoCrop = uncropped.ni.OutImage.Rotate = 0;
+    ASSERT_EQ(Crop(scans[CDC_FRONT]).outcome, WITHHELD);
+    DrawnPage merged = Crop(uncropped).page;
+    ASSERT_NEAR(merged.Width(), uncropped.Width() + WIDTH, 10);
+    ASSERT_EQ(merged.Height(), uncropped.Height());
+    EXPECT_TRUE(SamePixels(merged.View().Region(0, 0, uncropped.Width(), uncropped.Height()), uncropped.View()));
+    EXPECT_LT(merged.At(uncropped.Width() + 47, 47).Level(), 20);
+
+    ASSERT_EQ(Crop(scans[CDC_FRONT]).outcome, WITHHELD);
+    EXPECT_EQ(Crop(scans[CDC_REAR].As(Format::RGB)).outcome, NO_RECORD);
+}
+
+TEST_F(CarrierSheetCrop, FailsOrGivesTheSameWhicheverBlockIsRefused)
+{
+    if (const ScarceHeap heap(0); MakeBuffer<int>(1))
+        GTEST_SKIP() << "the program is linked without the wrappers of the heap";
+    LookFor(6);
+    const DrawnPage scan = InSheet(Document(200, 300), {.nType = 6}), sound = Crop(scan).page;
+    for (int nBlocks = 0;; ++nBlocks) {
+        const ScarceHeap heap(nBlocks);
+        const Cropped cropped = Crop(scan);
+        EXPECT_TRUE(cropped.outcome == NO_MEMORY || SamePixels(cropped.page.View(), sound.View())) << nBlocks;
+        if (!heap.HasRefused())
+            break;
+    }
+}
+
+// These checksums are our own output.
+TEST_F(CarrierSheetCrop, GivesTheSameBytesAsEverOnAnyTeam)
+{
+    constexpr struct {
+        const char *szName;
+        std::uint32_t unChecksum;
+        int nType = 1, nBacking = 130;
+        Format format = Format::GRAY;
+        int nAutoCrop = 0, nMerge = 0, nEdgeCleanup = 0;
+        const char *szSettings = "";
+    } CASES[] = {
+        {"gray", 0x80C0C33E},
+        {"colour on black, apart", 0xFDBE9936, 5, 20, Format::RGB, AUTOCROP_SIDES_APART},
+        {"shadows named", 0xC0A13594, 4, 60, Format::GRAY, AUTOCROP_NOT_TOP_ALIGNED, 0, 0,
+         "ShadowAdjCropFront_Left=-15\nExtraAdjCrop_Top=9\n"},
+        {"backing switched", 0x16F50F63, 2, 50, Format::GRAY, 0, 0, 0, "SwitchBackground=1\nUseBackgroundLum=1\n"},
+        {"merged", 0x2051B423, 1, 130, Format::XRGB, AUTOCROP_SIDES_APART, MERGE_SIDES | MERGE_VERTICAL},
+        {"merged and eroded", 0xA1580A26, 3, 50, Format::RGB, 0, MERGE_SIDES, EDGE_AUTOMODE},
+    };
+    for (const auto &c : CASES) {
+        const DrawnPage document = Document(500, 400, c.format);
+        const PerSide<DrawnPage> scans = BothSidesInSheet(document, document, {.nType = c.nType, .dLength = 6.2},
+                                                          {.dAngle = 1.7, .backing = c.nBacking});
+        for (const int nTeam : {1, 3}) {
+            const OnTeam team(nTeam);
+            LookFor(c.nType, c.szSettings);
+            uLong ulChecksum = 0;
+            for (DrawnPage scan : scans) {
+                scan.ni.OutImage.AutoCrop |= c.nAutoCrop;
+                scan.ni.OutImage.Merge2Side = std::uint8_t(c.nMerge);
+                scan.ni.OutImage.EdgeCleanup = std::uint8_t(c.nEdgeCleanup);
+                const DrawnPage page = Crop(nTeam > 1 ? scan.Padded(5) : scan).page;
+                EXPECT_EQ(m2sIsCarrierSheet(), MaskOfSheet(c.nType)) << c.szName;
+                ulChecksum = crc32(ulChecksum, page.data(), uInt(page.pixels.size()));
+            }
+            EXPECT_EQ(ulChecksum, c.unChecksum) << c.szName;
+        }
+    }
+}
