@@ -417,8 +417,8 @@ QM_API int32_t Merge2Side(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, cons
 typedef struct DocPlace {
     int32_t Index;         /* 0, 1, 2 ... */
     int32_t Width, Height; /* pixels of the straightened document, with OutImage.AdjCrop */
-    int32_t x, y;          /* the corner nearest to the origin; in pixels of the buffer, not of the region */
-    int32_t Angle;         /* 1/128 degree; on a FLATBED positive for a document that lies turned clockwise */
+    int32_t x, y;          /* its top left corner, in pixels of the buffer and not of the region */
+    int32_t Angle;         /* 1/128 degree; positive for a document that lies turned clockwise */
 } DocPlace;
 
 /* Some lines of a scan that comes in several buffers, one below the other. */
@@ -433,18 +433,22 @@ typedef struct MULTIBANDIMAGE {
 #define DOCPLACE_IDCARD 1 /* in the first Index before the call: the flatbed holds an identity card; it is cleared */
 
 /* Measures the documents that DeskewCrop would find on a FLATBED scan, by InImage and OutImage.AutoCrop and AdjCrop;
- * here the backing may also be white (InImage.BackgroundColor of 200 and more). Other scan types: ERR_NOTSUPPORT.
+ * here the backing may also be white (InImage.BackgroundColor of 200 and more).
  * *pDes is memory of the caller for *plMaxPagesBufferIn records, at least 1; set the first Index to 0 or
  * DOCPLACE_IDCARD. The status is the number of documents, or SS_MOREDOCUMENTS, with result 0, when all records are
  * filled and there are more. Where none is found, the one record describes the whole region. Documents that waited for
  * GetMultipleImage are dropped. Any number of threads may measure at once.
- * With bit 28 of the debug level, the records, pNi and THE SCAN ITSELF are sent, once for each document, to the server
+ * A fed sheet is one document, measured on its own as the first page of a run: within its carrier sheet, unless
+ * AutoCrop has AUTOCROP_NO_CARRIER_SHEET. It waits for the crop engine and ends the run in hand; while that run has both
+ * a front and a rear it fails instead, with ERR_FAILURE and SS_ILLEGALDATA. Its settings are read once a process.
+ * With bit 28 of the debug level, a flatbed's records, pNi and THE SCAN ITSELF are sent, once for each document, to the server
  * UPLOADHOST of the settings file; without that setting nothing is sent. */
 QM_API int32_t DeskewCropOnlyDetectAngle(const uint8_t *pSrc, DocPlace **pDes, NIDATA *pNi,
                                          const int32_t *plMaxPagesBufferIn, int32_t *pStatus);
 
 /* The same for a scan in 1 to 30 bands, which the record describes as one image; lines below its region are left out.
- * ERR_ILLEGALINPUTBUFFER for a band that is null or empty, and for too few lines. The scan is never uploaded. */
+ * ERR_ILLEGALINPUTBUFFER for a band that is null or empty, and for too few lines. The scan is never uploaded.
+ * For a fed sheet there may be more bands, and OutImage.AdjCrop does not count. */
 QM_API int32_t DeskewCropOnlyDetectAngle_MB(int32_t lBands, const MULTIBANDIMAGE *pBands, DocPlace **pDes, NIDATA *pNi,
                                             const int32_t *plMaxPagesBufferIn, int32_t *pStatus);
 

@@ -90,3 +90,12 @@ DetectAnswer cdcCropDeskewInfo(const ConstPage &page, const DetectRequest &reque
 // The same of rows that may lie anywhere.
 DetectAnswer cdcCropDeskewInfo_2D(const std::uint8_t *const *ppRows, int nWidth, int nHeight, Format format,
                                   const DetectRequest &request);
+
+// The two above for a crop request, of which resolution, model, backing and bad pixels count. Each has settings of its
+// own, read with its first page. Only the first widens the document, by the request and by the settings.
+DetectAnswer MeasureSheet(const ConstPage &page, const CropRequest &request, bool lCarrierSheet);
+DetectAnswer MeasureSheetInRows(const std::uint8_t *const *ppRows, int nWidth, int nHeight, Format format,
+                                const CropRequest &request, bool lCarrierSheet);
+
+// Their next pages read the settings again. No reset does this.
+void ForgetMeasureSettings();

@@ -205,6 +205,7 @@ const Request REQUESTS[] = {
     {"DeskewCrop of a flatbed by print", CropBed, GRAY, MADE, AskForCrop<ROTATE_DESKEW_BY_PRINT, 0>, false, true},
     {"DeskewCropOnlyDetectAngle", MeasureBed<false>, GRAY, UNUSED, nullptr, false, true},
     {"DeskewCropOnlyDetectAngle_MB", MeasureBed<true>, RGB, UNUSED, nullptr, false, true},
+    {"DeskewCropOnlyDetectAngle of a fed sheet", MeasureBed<false>, RGB, UNUSED},
     {"SwitchBackground", Usual<SwitchBackground>, GRAY, MADE, AskForCrop<ROTATE_NONE, 0>},
     {"SwitchBackground of a flatbed", Usual<SwitchBackground>, RGB, MADE, nullptr, false, true},
     {"Merge2Side", MergeWithItself, RGB, MADE, AskForCrop<ROTATE_DESKEW_90, EDGE_AUTOMODE>},

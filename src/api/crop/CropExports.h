@@ -19,6 +19,18 @@ template <class Body> std::int32_t RunHalf(const Export &call, Body body)
     return lResult;
 }
 
+// For a frame without CROP_RULES, of an export that needs the engine for some requests only. A failure ends the run.
+template <class Body> Outcome RunOnCropEngine(const ExportFrame &frame, const LogPlace &place, Body body)
+{
+    const platform::Hold busy(platform::LOCK_CROP);
+    const Outcome outcome = frame.Guard(place.szFunction, body);
+    if (outcome.Failed()) {
+        QM_LOG_FROM(LOG_API, place, "Reset.\n");
+        Guarded(ResetCrop);
+    }
+    return outcome;
+}
+
 // One page, whose record need not be that of the frame.
 struct CropCall {
     const ExportFrame &frame;

@@ -1,6 +1,8 @@
 // Where the documents of a scan lie and how they are turned, without making an image of any.
 #include "api/crop/AngleLog.h"
+#include "api/crop/CropRequest.h"
 #include "api/crop/Flatbed.h"
+#include "carrier/CarrierSheet.h"
 
 #include <algorithm>
 
@@ -20,6 +22,8 @@ struct Detection {
     std::int32_t lRoom; // records at *pDes
     platform::CalendarTime entered;
 };
+
+// ---- A flatbed
 
 using Bands = std::array<MULTIBANDIMAGE, MCD_MAX_BANDS>;
 
@@ -144,6 +148,60 @@ Outcome DetectOnFlatbed(const Detection &call)
     return outcome;
 }
 
+// ---- A fed sheet
+
+DetectAnswer MeasureBands(const Detection &call, const CropRequest &request, bool bCarrierSheet)
+{
+    const NIINIMAGE &in = call.frame.ni.InImage;
+    if (in.x >= in.Pixel || in.y >= in.Line) {
+        QM_LOG_FROM(LOG_API, call.place, "Error!! Wrong offset value. pNi->InImage.x=%d, pNi->InImage.y=%d\n", in.x,
+                    in.y);
+        return {BAD_DATA};
+    }
+    const Format format = FormatOfSource(call.frame.ni);
+    const std::int64_t llRowBytes = BytesOfPixels(in.Pixel, format);
+    if (llRowBytes > INT32_MAX)
+        return {NO_MEMORY};
+    const auto unStride = std::uint32_t(std::max<std::int64_t>(in.BytesPerLine, llRowBytes));
+    const Buffer<std::uint8_t *> rows(ConvertMULTIBANDToImage2D_Offset(
+        int(call.bands.size()), call.bands.data(), in.BitsPerPixel, in.x, in.y, in.Pixel, in.Line, unStride));
+    if (!rows) {
+        QM_LOG_FROM(LOG_API, call.place, "Error!!Convert MULTIBAND to Image2D failed!!\n");
+        return {NO_BUFFER};
+    }
+    for (std::uint32_t y = 0; y < in.Line; ++y)
+        ReadEveryPage(rows[y], llRowBytes);
+    return MeasureSheetInRows(rows.get(), int(in.Pixel), int(in.Line), format, request, bCarrierSheet);
+}
+
+Outcome DetectOnSheet(const Detection &call)
+{
+    const NIDATA &ni = call.frame.ni;
+    if (const Outcome dumped = call.frame.DumpSource("QMCDC_XXXX_pSrc.tif", call.pSrc, ni); dumped.Failed())
+        return dumped;
+    LogCropFields(ni.OutImage, call.place.szFunction);
+    if (FormatOfMode(ni.InImage.ScanMode) == Format::NONE)
+        return UNSUPPORTED_BITS;
+    const CropRequest request = CropRequestOf(ni, {});
+    const bool bCarrierSheet = !(ni.OutImage.AutoCrop & AUTOCROP_NO_CARRIER_SHEET);
+    const DetectAnswer found = call.pSrc ? MeasureSheet(SourceRegion(call.pSrc, ni), request, bCarrierSheet)
+                                         : MeasureBands(call, request, bCarrierSheet);
+    if (found.outcome.Failed())
+        return found.outcome;
+    **call.pDes = {.Index = 0,
+                   .Width = found.lDstWidth,
+                   .Height = found.lDstHeight,
+                   .x = ni.InImage.x + found.lOriginX,
+                   .y = ni.InImage.y + found.lOriginY,
+                   .Angle = std::int32_t(found.fSkewedAngle * -ANGLE_CODES_PER_DEGREE)};
+    QM_LOG_FROM(LOG_API, call.place, "Out: SkewedAngle=%f\n", found.fSkewedAngle);
+    QM_LOG_FROM(LOG_API, call.place, "Out: lOriginX=%d, lOriginY=%d\n", found.lOriginX, found.lOriginY);
+    QM_LOG_FROM(LOG_API, call.place, "Out: lDstWidth=%d, lDstHeight=%d\n", found.lDstWidth, found.lDstHeight);
+    return {0, 1}; // the number of documents
+}
+
+// ---- Both
+
 // What an export was given as its scan.
 struct Scan {
     bool bBanded;
@@ -168,7 +226,9 @@ std::int32_t Detect(const LogPlace &place, const Scan &scan, DocPlace **pDes, NI
         if (scan.bBanded && (scan.lBands < 1 || !scan.pBands))
             return NO_BUFFER;
         const Detection call{frame, place, scan.pSrc, {scan.pBands, std::size_t(scan.lBands)}, pDes, lRoom, entered};
-        return frame.ni.InImage.ScanType == FLATBED ? DetectOnFlatbed(call) : UNSUPPORTED_FUNCTION;
+        if (frame.ni.InImage.ScanType == FLATBED)
+            return DetectOnFlatbed(call);
+        return RunOnCropEngine(frame, place, [&] { return DetectOnSheet(call); });
     });
 }
 } // namespace

@@ -10,16 +10,6 @@ constexpr LogForm SWITCH = {LOG_API, SWITCH_EXPORT};
 
 constexpr int DARKEST_LIGHT_BACKING = 128;
 
-// Only a fed sheet waits for the crop engine.
-Outcome SwitchOnSheet(const CropCall &call, DocInfo *pDocInfo)
-{
-    const platform::Hold busy(platform::LOCK_CROP);
-    const Outcome outcome = call.frame.Guard(SWITCH_EXPORT, [&] { return CropOnOtherBacking(call, pDocInfo); });
-    if (outcome.Failed())
-        Guarded(ResetCrop);
-    return outcome;
-}
-
 MultiCropRequest SwitchRequestOf(NIDATA &ni)
 {
     MultiCropRequest request = FlatbedRequestOf(ni, MCD_SWITCH_BACKGROUND);
@@ -69,12 +59,15 @@ Outcome SwitchOnFlatbed(const CropCall &call)
 int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus)
 {
     const ExportRules rules{.bRegion = true, .szSourceDump = "SwitchBackground_in.tif"};
-    return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) {
+    const LogPlace place = LOG_HERE;
+    return ExportFrame::Run({place, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) {
         if (!pSrc || !pDes)
             return NO_BUFFER;
         if (ScanModeOf(frame.ni) < GRAYIMAGE)
             return BAD_SCAN_MODE;
         const CropCall call{frame, pSrc, pDes, frame.ni};
-        return frame.ni.InImage.ScanType == FLATBED ? SwitchOnFlatbed(call) : SwitchOnSheet(call, pDocInfo);
+        if (frame.ni.InImage.ScanType == FLATBED)
+            return SwitchOnFlatbed(call);
+        return RunOnCropEngine(frame, place, [&] { return CropOnOtherBacking(call, pDocInfo); });
     });
 }

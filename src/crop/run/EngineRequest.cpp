@@ -20,12 +20,6 @@ int InEngineUnits(int nPixels, int nResolution)
     return nResolution ? int(nPixels * (1.0 / nResolution) * CDC_RESOLUTION_UNIT + (nPixels < 0 ? -0.5 : 0.5)) : 0;
 }
 
-PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution)
-{
-    return {InEngineUnits(bands.top, resolution.nY), InEngineUnits(bands.left, resolution.nX),
-            InEngineUnits(bands.right, resolution.nX), InEngineUnits(bands.bottom, resolution.nY)};
-}
-
 bool ErodesBorders(const CropRequest &request)
 {
     const unsigned unModes = request.edges.unModes & (EDGE_AUTOMODE | EDGE_FIXMODE);
@@ -75,6 +69,13 @@ CDCOptionFlags OptionsOf(const CropRequest &request, const CropSettings &setting
             .DoDetectBGOnBottomOnly = (BackingTypeOf(request, settings) & BACKING_BOTTOMONLY) != 0,
             .DoFillBadPixels = settings.bFillBadPixels};
 }
+} // namespace
+
+PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution)
+{
+    return {InEngineUnits(bands.top, resolution.nY), InEngineUnits(bands.left, resolution.nX),
+            InEngineUnits(bands.right, resolution.nX), InEngineUnits(bands.bottom, resolution.nY)};
+}
 
 CDCNamedBacking NamedBackingOf(int nLevel, unsigned unBackingType)
 {
@@ -82,7 +83,6 @@ CDCNamedBacking NamedBackingOf(int nLevel, unsigned unBackingType)
     return {bBlackOrWhite, bBlackOrWhite ? nLevel : 0, (unBackingType & BACKING_USERDEFINED) != 0,
             (unBackingType & BACKING_NONUNIFORMBLACK) != 0};
 }
-} // namespace
 
 CDCRequest EngineRequestOf(const CropRequest &request, const CropSettings &settings, bool bFirst)
 {

@@ -13,6 +13,12 @@ namespace crop
 // bFirst: the page begins its side's run.
 CDCRequest EngineRequestOf(const CropRequest &request, const CropSettings &settings, bool bFirst);
 
+// Pixels as the engine counts lengths, CDC_RESOLUTION_UNIT to the inch.
+PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution);
+
+// Only a level near black or white is taken for a guide. The type has BACKING_ bits.
+CDCNamedBacking NamedBackingOf(int nLevel, unsigned unBackingType);
+
 // The corrections to the steps that are measured on the backing: larger where that is not uniform.
 CDCBackingSteps BackingStepsOf(const CropRequest &request, const CropSettings &settings);
 

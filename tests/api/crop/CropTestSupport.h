@@ -24,6 +24,7 @@ class CropFixture : public testing::Test
         ResetIniCache();
         ForgetCropSettings();
         carrier::ForgetMergeSettings();
+        ForgetMeasureSettings();
         cdcEngine().defaults = {};
         m2sSetCarrierSheetType(true, 0);
     }
@@ -35,6 +36,7 @@ class CropFixture : public testing::Test
         ResetIniCache();
         ForgetCropSettings();
         carrier::ForgetMergeSettings();
+        ForgetMeasureSettings();
         ResetCrop();
     }
 
