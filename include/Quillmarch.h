@@ -891,8 +891,9 @@ typedef struct PHRHoleList {
 } PHRHoleList;
 #pragma pack(pop)
 
-/* Finds the holes that lie within 19 mm of the edges of the image, so crop the page first: round ones of 5 to 10 mm,
- * slots and double punches 5 to 7.5 mm wide, and in rows of five or more also rectangles and round ones from 4 mm. XRes
+/* Finds punched holes: round ones of 5 to 10 mm, slots and double punches 5 to 7.5 mm wide, and in rows of five or more
+ * also rectangles and round ones from 4 mm. All of a hole must lie within 19 mm of an edge of the image, not of the
+ * paper. The usual filing holes reach 15 mm into the sheet, so 4 mm of backing hide them: call DeskewCrop first. XRes
  * must be 50 or more, else ERR_BADVALUE. InImage.BackgroundColor is the level that shows through a hole; 255 stands for
  * the settings PHRBackgroundColorR, G and B of the Model, which are 255 where missing. On a white backing a hole is
  * found by its shadow. pUnused must not be null.
@@ -916,7 +917,7 @@ QM_API int32_t PunchHoleRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi
 /* Lifts the shadow along the binding of an open book, which may run down or across the scan, to the level of the paper
  * beside it; a thin line stays in the fold itself. Colours keep their hue, and nothing is moved: curved lines stay
  * curved. Large smooth areas of a picture are evened out like paper. A page on which no binding is found comes back as
- * it is, with the result 0. */
+ * it is, with the result 0. That is rare: a rule or a margin passes for a binding, so call it for books only. */
 QM_API int32_t BookScanCorrection(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* Colours that are out of register give dark print coloured fringes. This makes most of the narrow ones gray.

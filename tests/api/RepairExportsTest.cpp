@@ -97,7 +97,8 @@ TEST(PunchHoles, OfARealScanGoAndNothingElseChanges)
     const DrawnPage whole = ReadScan("punched-gray");
     if (!whole)
         GTEST_SKIP() << "no scans";
-    constexpr int CUT = 45; // of the backing at the left, with which the holes are too far from the edge
+    EXPECT_EQ(FoundHoles(whole).Counts(), (std::vector{0, 0, 0, 0})) << "uncropped, the holes reach out of the band";
+    constexpr int CUT = 45; // columns of backing at the left
     DrawnPage scan(whole.View().Region(CUT, 0, whole.Width() - CUT, whole.Height()), 200);
     scan.ni.InImage.BackgroundColor = whole.ni.InImage.BackgroundColor;
     EXPECT_EQ(FoundHoles(scan).Counts(), (std::vector{0, 2, 0, 0}));
@@ -112,6 +113,19 @@ TEST(PunchHoles, OfARealScanGoAndNothingElseChanges)
     EXPECT_EQ(nDark, 0);
     EXPECT_EQ(nChanged, 0);
     EXPECT_EQ(Checksum(filled), 0x5E81F4A6u);
+}
+
+TEST(PunchHoles, OfARealScanAreFoundAfterDeskewCrop)
+{
+    DrawnPage whole = ReadScan("punched-gray");
+    if (!whole)
+        GTEST_SKIP() << "no scans";
+    whole.ni.OutImage.AutoCrop = AUTOCROP_CROP;
+    whole.ni.OutImage.Rotate = ROTATE_DESKEW;
+    DrawnPage cropped = Through(DeskewCrop, whole);
+    cropped.ni.InImage.XRes = whole.ni.InImage.XRes;
+    cropped.ni.InImage.BackgroundColor = whole.ni.InImage.BackgroundColor;
+    EXPECT_EQ(FoundHoles(cropped).Counts(), (std::vector{0, 2, 0, 0}));
 }
 
 TEST(PunchHoles, OfNoShapeGoAtTheSensitiveLevelsOnly)

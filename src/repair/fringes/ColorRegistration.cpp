@@ -90,7 +90,8 @@ std::uint8_t MakeGray(std::uint8_t *pPixel)
     return pPixel[0] = pPixel[1] = pPixel[2] = byGray;
 }
 
-// A coloured pixel up and left of a fringe that is left over among dark gray ones goes too. No rule looks at it again.
+// The pixel above and left of a fringe becomes gray too if it is still coloured and lies among dark gray ones. No rule
+// reads that pixel afterwards, so the planes need not follow.
 void RecheckDiagonal(std::uint8_t *pFringe, std::ptrdiff_t nPixelBytes, std::ptrdiff_t nStride)
 {
     constexpr int AROUND[][2] = {{-1, -2}, {0, -2}, {1, -2}, {-2, -1}, {0, -1}, {-2, 0}, {-1, 0}}; // from the fringe
@@ -149,7 +150,7 @@ Outcome DoColorRegistration(const ConstPage &src, Resolution resolution, std::ui
 {
     QM_LOG(LINES, "ColorRegistration in\n");
     QM_LOG(LINES, "\t\t*pDes=%x\n", unsigned(std::uintptr_t(*pDes)));
-    // A destination vouches for pixels only, so the padding passes for gray ones.
+    // The padding is copied too. A destination has room for pixels only, so it is asked for a gray page of whole lines.
     const ConstPage lines = PackedView(src.pPixels, src.nBytesPerLine, src.nHeight);
     ReadEveryPage(lines.pPixels, lines.Extent());
     const PageBuffer scratch = MakePage(src.nWidth + LANES, 3 * Planes::COUNT, Format::GRAY, ZERO_FILLED);

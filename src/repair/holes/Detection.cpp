@@ -140,7 +140,7 @@ void ReadRow(const Search &search, const BoxRow &row, RowReading &reading, Find 
     }
 }
 
-// False when the holes do not fit into their list, as are the two passes after it.
+// This pass and the two after it give false when a list has no more room.
 bool ListRow(const Search &search, const BoxRow &row, RowReading &squares, RowReading &circles)
 {
     const Weights &weights = search.scoring.weights;
@@ -183,7 +183,7 @@ bool ListIrregular(const Search &search)
     return true;
 }
 
-// Only a shape with the best score is listed: where its inside is wrong, the second best is no better.
+// Only a shape with the best score is listed. If its inside fails the check, no shape with a lower score is tried.
 void ListBestShape(const Search &search, const Box &box)
 {
     const Scoring &scoring = search.scoring;

@@ -9,7 +9,7 @@ namespace
 {
 constexpr int RIM = 6;         // is left out: it holds the shadow of the paper
 constexpr int STEP = 50;       // more levels than this between two neighbours
-constexpr int STEP_SHARE = 28; // so many steps are too many
+constexpr int STEP_SHARE = 28; // of 1024 pixels; an inside with this many steps is not smooth
 
 struct Interior {
     const PHRInfo &info;

@@ -10,7 +10,7 @@
 namespace holes
 {
 constexpr int WORK_DPI = 200;
-constexpr int BAND = 150; // holes are looked for so far from the edges
+constexpr int BAND = 150; // a hole is found only if all of it lies within this distance of an edge
 
 // The last column and the last row belong to it.
 struct Box {
@@ -45,13 +45,13 @@ inline bool AreClose(int nFirst, int nSecond, int nLimit)
     return std::abs(nFirst - nSecond) < nLimit;
 }
 
-// Holes of one punch have about the same size,
+// Holes of one punch have about the same size.
 inline bool AreOfOneSize(const Box &a, const Box &b)
 {
     return AreClose(a.Width(), b.Width(), 20) && AreClose(a.Height(), b.Height(), 20);
 }
 
-// and their centres about the same distance from the edge.
+// Holes stand in line when the distances of their centres from the edge differ by less than this.
 constexpr int IN_LINE = 25;
 
 // Scores, weights and shares are in 1/1024.

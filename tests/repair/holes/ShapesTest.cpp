@@ -1,5 +1,6 @@
 #include "repair/holes/Shapes.h"
 #include "repair/holes/Steps.h"
+#include "repair/RepairPages.h"
 #include "support/RandomBytes.h"
 
 #include <gtest/gtest.h>
@@ -41,6 +42,45 @@ TEST(EdgeCounts, AreThoseOfThePixelsOneByOne)
     }
     EXPECT_EQ(edges.Of(Disc{0, 0, 90}).nPixels, 6376);
     EXPECT_EQ(edges.Of(Disc{0, 0, 19}).nPixels, 0);
+}
+
+// The outline, four pixels thick, of a hole of 48 at (20, 20) that was punched up to (dx, dy) further on: twice, or as
+// a slot. Every fifth pixel of the mask is wrong.
+DrawnPage RaggedOutline(int dx, int dy, bool bTwice)
+{
+    DrawnPage mask(120, 120, Format::GRAY, 0);
+    for (const int nRim : {0, 4}) {
+        const int nAt = 20 + nRim, nDiameter = 48 - 2 * nRim, nLevel = nRim == 0 ? PHR_MASK_EDGE : 0;
+        Punch(mask, nAt, nAt, nDiameter, nLevel, bTwice ? 0 : dx, bTwice ? 0 : dy);
+        Punch(mask, nAt + dx, nAt + dy, nDiameter, nLevel);
+    }
+    const std::vector<std::uint8_t> wrong = RandomBytes(120 * 120, 1, {0, 0, 0, 0, PHR_MASK_EDGE});
+    std::ranges::transform(mask.pixels, wrong, mask.data(), std::bit_xor());
+    return mask;
+}
+
+// A score that is off by one seldom shows on a page, but decides holes near the threshold. The numbers come from a
+// separate implementation that counts the pixels of each figure one by one.
+TEST(HoleShapes, GetThePinnedScoresOnRaggedOutlines)
+{
+    const struct {
+        int dx, dy;
+        bool bTwice;
+        std::array<int, 4> scores; // as a circle, a slot, a double punch, a square
+    } CASES[] = {{0, 0, false, {755, NO_SCORE, NO_SCORE, 0}},
+                 {0, 25, false, {0, 843, 689, 339}},
+                 {14, 0, false, {0, 815, 766, 329}},
+                 {30, 6, true, {0, 476, 757, NO_SCORE}},
+                 {3, 20, true, {551, 632, 749, 0}}};
+    constexpr Weights WEIGHTS = {1382, 1638};
+    for (const auto &c : CASES) {
+        const EdgeCounts edges(RaggedOutline(c.dx, c.dy, c.bTwice).View());
+        const Box box = {20, 20, 67 + c.dx, 67 + c.dy};
+        const std::array scores = {
+            PHRFindCircle(edges, box, 40, WEIGHTS).nScore, PHRFindEllipse(edges, box, WEIGHTS).nScore,
+            PHRFindDoublePunch(edges, box, WEIGHTS).nScore, PHRFindSquare(edges, box, WEIGHTS).nScore};
+        EXPECT_EQ(scores, c.scores) << &c - CASES;
+    }
 }
 
 TEST(HoleInterior, TakesFewStepsAndEnoughOfTheBacking)
