@@ -1110,6 +1110,87 @@ QM_API int32_t OMRCorrection(uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const c
 
 /* ---- Machine-readable zones ---- */
 
+/* MRDResultRecord.nForm: the four forms of ICAO 9303 that are known */
+#define MRD_PASSPORT 6001 /* two lines of 44 characters, the first a "P" */
+#define MRD_VISA_44 6002  /* two lines of 44, "V" */
+#define MRD_VISA_36 6003  /* two lines of 36, "V" */
+#define MRD_IDCARD 6004   /* three lines of 30, "A", "C" or "I" */
+
+/* The indexes of MRDResultRecord.List, with the codes that their entries have for a passport, a visa and a card. */
+#define MRD_LIST_NUMBER 0       /* 103, 203 */
+#define MRD_LIST_BIRTHDATE 1    /* 105, 205, 304: YYMMDD */
+#define MRD_LIST_SEX 2          /* 106, 206, 305: "F", "M" or "<" */
+#define MRD_LIST_EXPIRYDATE 3   /* 107, 207, 306: YYMMDD */
+#define MRD_LIST_ISSUINGSTATE 4 /* 101, 201, 301 */
+#define MRD_LIST_NATIONALITY 5  /* 104, 204, 307 */
+#define MRD_LIST_CARDOPTIONAL 6 /* 303: the optional data of a card's first line */
+#define MRD_LIST_OPTIONAL 7     /* 108, 208, 308: that of the second line */
+#define MRD_LIST_CARDNUMBER 8   /* 302 */
+#define MRD_LIST_SECONDLINE 9   /* 109, 309: up to 50 whole lines that agree with the composite check digit */
+#define MRD_LISTS 10
+
+#pragma pack(push, 1)
+
+/* One reading of a field, without its check digit: capitals, digits, the filler "<", and "?" for what was not read. */
+typedef struct MRDResultEntry {
+    uint32_t nCode;   /* as above; 102, 202 or 310 for a part of the name */
+    uint32_t nLength; /* without the zero that ends the text */
+    char *pText;
+} MRDResultEntry;
+
+typedef struct MRDResultList {
+    int32_t nCount;
+    MRDResultEntry *pFirst; /* the others follow it; null without any */
+} MRDResultList;
+
+/* What stands between the fillers of the name, surnames first. */
+typedef struct MRDNamePartRef {
+    uint32_t nEntryCount;
+    MRDResultEntry *pFirst;
+} MRDNamePartRef;
+
+typedef struct MRDResultRecord {
+    uint8_t byReadChip; /* set by the caller: 1 asks for the chip of a passport, 0 for the zone alone */
+    uint8_t byChip[12]; /* the chip reader's own; zeros otherwise */
+    uint32_t nForm;
+    uint32_t nNamePartCount;
+    MRDNamePartRef *pNamePart;
+    MRDResultList List[MRD_LISTS];
+    MRDResultEntry *pEntry; /* the three blocks that all this lies in */
+    MRDNamePartRef *pNamePartBuf;
+    char *pTextPool;
+} MRDResultRecord;
+
+#pragma pack(pop)
+
+/* Finds the zone in the region of a page of GRAYIMAGE or COLORIMAGE, whichever way up it lies, and reads it. Reads
+ * InImage.XRes, which counts for both directions: 200 dpi or more, usually 300. The zone must lie within an inch of an
+ * edge, fill half of that edge, and be skewed by no more than a few degrees; so crop the scan to the document. A card
+ * must be cropped: three lines are looked for only on a page below 3.75 by 2.5 inches, and two on any other; and a
+ * rim of dark backing below them may be taken for the third, so that no zone is found.
+ * The record is the caller's. Once the arguments are accepted, all of it but byReadChip is cleared and filled; what it
+ * then points to is given back with MachineReadableDetectionFreeMemory, whatever the result, before it is used again.
+ * A field has one entry for each reading that passes its check digit or is a known country, and none where no reading
+ * does. Names, and the optional data of visas and cards, have no test: every doubtful character multiplies their
+ * entries, and in optional data every "0" and "O" is doubtful.
+ * Germany's "D<<" passes as no country, so such a document lacks issuing state, nationality and whole line (109, 309).
+ * A zone of two lines of another form that has a "P" or "V" among its first ten letters, such as "I<VNM", may be taken
+ * for a passport or visa, with most fields missing.
+ * With status SS_MODULEFAILED: ERR_NOTSUPPORT when no zone is found, also in other scan modes and on too large a page;
+ * ERR_LOWMEMORY also for a zone of which nothing can be read; ERR_ENGINE before InitializeLib, or when that has found
+ * no sound file "MRDAllDatabase", which it looks for in the current folder and then beside the library. pStatus must
+ * not be null, and BitsPerPixel must fit the scan mode.
+ * The chip is read by "MRTDReader.dll" of another maker, whose record then replaces that of the zone. If that fails,
+ * the zone stays, the status is 0, and the result is ERR_NOTSUPPORT for what is no passport, ERR_ENGINE without number
+ * or dates, ERR_LOADLIBRARY without the chip reader, or else that one's own code.
+ * Any number of threads may call at once; they wait for one another only at the chip reader. */
+QM_API int32_t MachineReadableDetection(const uint8_t *pSrc, MRDResultRecord *pDes, NIDATA *pNi, void *pReserved,
+                                        int32_t *pStatus);
+
+/* Frees what the record points to, and clears it from nForm on. Records may be freed in any order, those of a chip
+ * before the last TerminateLib. Null and a cleared record are fine. 0, or ERR_EXCEPTION for a wild pointer. */
+QM_API int32_t MachineReadableDetectionFreeMemory(MRDResultRecord *pDes);
+
 /* ---- Support ---- */
 
 /* Sends a debug log to the server named in the settings file, or to szIP and unPort. */

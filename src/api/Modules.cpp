@@ -11,6 +11,7 @@
 #include "marks/Barcode.h"
 #include "marks/PatchCode.h"
 #include "multicrop/MultiCrop.h"
+#include "mrz/MachineReadable.h"
 #include "platform/Paths.h"
 
 namespace
@@ -29,6 +30,8 @@ constexpr struct {
     {"barcodes", StartBarcodeEngine, nullptr, EndBarcodeEngine, false},
     {"patch codes", pcrSetPrintInfo, nullptr, nullptr, false},
     {"WT pools", nullptr, nullptr, PoolFreeAll, true},
+    {"machine-readable zones", [] { MRTDReaderInitialize(); }, nullptr, MRTDReaderTerminal, false},
+    {"character networks", nullptr, nullptr, ReleaseNetworks, true},
     {"magnification", [] { IM_Initialize(platform::LibraryFolder()); }, nullptr, IM_Terminate, true},
     {"multi-stream", nullptr, nullptr, ReleaseStreams, true},
     {"multi-crop", nullptr, nullptr, ReleaseWaitingDocuments, true},

@@ -16,6 +16,7 @@ enum Lock {
     LOCK_ORIENTATION, // outside engines take one page at a time
     LOCK_BARCODE,
     LOCK_CHIP_READER,
+    LOCK_NETWORKS, // which character networks are loaded
     LOCK_SETTINGS,
     LOCK_PRODUCT_DATA,
     LOCK_ALLOCATORS,

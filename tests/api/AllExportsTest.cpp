@@ -5,6 +5,7 @@
 #include "support/ScarceHeap.h"
 #include "support/ShortBuffer.h"
 #include "support/Team.h"
+#include "support/Zones.h"
 
 #include <gtest/gtest.h>
 #include <pthread.h>
@@ -158,6 +159,16 @@ std::int32_t CorrectForm(const Arguments &a)
     return OMRCorrection(const_cast<std::uint8_t *>(a.pSrc), a.pDes, a.pNi, folder.Path().c_str(), a.pStatus);
 }
 
+const ZoneText CARD_ZONE = AnyZoneText(MRD_IDCARD, 1);
+
+// 1 for a success with other fields than those of the card.
+std::int32_t ReadZone(const Arguments &a)
+{
+    ZoneResult zone;
+    const std::int32_t lResult = MachineReadableDetection(a.pSrc, &zone, a.pNi, nullptr, a.pStatus);
+    return lResult != 0 ? lResult : zone.FirstReadings() != CARD_ZONE.fields;
+}
+
 template <int MODE, int FILTER, int DROP> void AskForDropout(NIOUTIMAGE &out)
 {
     out.OutMode = MODE;
@@ -246,6 +257,7 @@ const Request REQUESTS[] = {
     {"PatchCode", Usual<PatchCode>, RGB, UNUSED},
     {"OMRAutoDetection", MeasureForm, GRAY, UNUSED},
     {"OMRCorrection", CorrectForm, GRAY, MADE},
+    {"MachineReadableDetection", ReadZone, GRAY, UNUSED},
 };
 
 bool AlwaysMakesANewBlock(const Request &request)
@@ -256,6 +268,8 @@ bool AlwaysMakesANewBlock(const Request &request)
 // A card with print and a red field, lying askew.
 DrawnPage PageOf(const Request &request)
 {
+    if (request.pfnCall == ReadZone)
+        return DrawDocument(CARD_ZONE, {.nDpi = 200});
     static const DrawnPage scan = ScanOf(
         DrawnPage(500, 320, RGB, {235, 230, 215}, 150).Print(30, 30, 300, 260).Fill(360, 40, 100, 120, {200, 40, 40}),
         {.dAngle = 2, .nMargin = 12});

@@ -62,7 +62,7 @@ int HistogramStatistics(const std::int32_t *plHist, double *pdLowerMean, double 
 }
 
 void FindHistogramPeaks(const std::int32_t *plHist, std::uint32_t *punPeaks, std::uint32_t *punCount,
-                        std::uint32_t *punHighest)
+                        std::uint32_t *punHighest, std::uint32_t unLevels)
 {
     std::uint32_t unCount = 0, unTop = 0; // unTop: where the last rise ended
     std::int32_t lPrevious = 0, lHighest = 0;
@@ -74,7 +74,7 @@ void FindHistogramPeaks(const std::int32_t *plHist, std::uint32_t *punPeaks, std
             *punHighest = unTop;
         }
     };
-    for (std::uint32_t i = 0; i < LEVELS; ++i) {
+    for (std::uint32_t i = 0; i < unLevels; ++i) {
         if (plHist[i] > lPrevious) {
             unTop = i;
             bRising = true;
@@ -85,7 +85,7 @@ void FindHistogramPeaks(const std::int32_t *plHist, std::uint32_t *punPeaks, std
         lPrevious = plHist[i];
     }
     if (bRising) {
-        unTop = LEVELS - 1;
+        unTop = unLevels - 1;
         add(unTop);
     }
     *punCount = unCount;

@@ -15,9 +15,9 @@ int HistogramStatistics(const std::int32_t *plHist, double *pdLowerMean, double 
 
 // Lists the peaks by level, at most 128: every rise that a fall or the end follows. A flat top counts as its middle
 // level. *punHighest, which may be null and is written only where there is a peak, is the first level of the highest
-// top, the darkest of equal ones. A top that lasts until the end is 255 in both.
+// top, the darkest of equal ones. A top that lasts until the end is the last level in both.
 void FindHistogramPeaks(const std::int32_t *plHist, std::uint32_t *punPeaks, std::uint32_t *punCount,
-                        std::uint32_t *punHighest);
+                        std::uint32_t *punHighest, std::uint32_t unLevels = 256);
 
 // Adds a histogram of lPixels pixels to another and to its total.
 void AccumulateHistogram(const std::int32_t *plHist, std::int32_t lPixels, std::int32_t *plSum, std::int32_t *plTotal);

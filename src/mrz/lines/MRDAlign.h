@@ -1,0 +1,10 @@
+// Sets the characters of two straight lines upright and evenly apart.
+#pragma once
+
+#include "mrz/lines/MRDBands.h"
+
+namespace mrz
+{
+// Reads the gaps from the labels, and labels them anew. 0, or ERR_LOWMEMORY with strips and labels as they were.
+int MRDAlignTwoLines(const Page &labels, Strips &strips, const Strips &spare, const Bands &bands);
+} // namespace mrz
