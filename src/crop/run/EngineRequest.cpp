@@ -15,7 +15,7 @@ unsigned BackingTypeOf(const CropRequest &request, const CropSettings &settings)
 }
 
 // Halves go away from zero.
-int InEngineUnits(int nPixels, int nResolution)
+int UnitsOfPixels(int nPixels, int nResolution)
 {
     return nResolution ? int(nPixels * (1.0 / nResolution) * CDC_RESOLUTION_UNIT + (nPixels < 0 ? -0.5 : 0.5)) : 0;
 }
@@ -73,8 +73,8 @@ CDCOptionFlags OptionsOf(const CropRequest &request, const CropSettings &setting
 
 PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution)
 {
-    return {InEngineUnits(bands.top, resolution.nY), InEngineUnits(bands.left, resolution.nX),
-            InEngineUnits(bands.right, resolution.nX), InEngineUnits(bands.bottom, resolution.nY)};
+    return {UnitsOfPixels(bands.top, resolution.nY), UnitsOfPixels(bands.left, resolution.nX),
+            UnitsOfPixels(bands.right, resolution.nX), UnitsOfPixels(bands.bottom, resolution.nY)};
 }
 
 CDCNamedBacking NamedBackingOf(int nLevel, unsigned unBackingType)

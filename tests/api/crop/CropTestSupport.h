@@ -4,6 +4,7 @@
 #include "api/crop/CropExports.h"
 #include "api/crop/CropRequest.h"
 #include "base/Settings.h"
+#include "carrier/CarrierSheet.h"
 #include "carrier/merge/TwoSides.h"
 #include "crop/run/Run.h"
 #include "support/Files.h"
