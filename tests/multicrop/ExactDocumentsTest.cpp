@@ -1,4 +1,5 @@
-// Pins the documents and pages of drawn beds, on which papers also overlap and hang over the border.
+// Pins the documents and pages of drawn beds, on which papers also overlap and hang over the border. A second,
+// independent version of the method gives the same results on all of them.
 #include "multicrop/Analysis.h"
 #include "support/Beds.h"
 #include "support/Team.h"
@@ -26,6 +27,49 @@ DrawnPage RandomBed(std::mt19937 &random, int nDpi, Format format, int nBacking)
         bed.papers.push_back(paper);
     }
     return ScanOfBed(bed);
+}
+
+// One or two straight papers near the borders, with tabs that stand out. The frame of the glass may show.
+DrawnPage BedWithTabs(std::mt19937 &random)
+{
+    const auto Between = [&](int nLeast, int nMost) { return nLeast + int(random() % (nMost - nLeast + 1)); };
+    const int nDpi = 100 + 25 * Between(0, 2), nSize = 4 * nDpi, nBacking = Between(0, 1) ? 110 : 10;
+    DrawnPage scan(nSize, nSize, Format::GRAY, nBacking, nDpi);
+    scan.ni.InImage.BackgroundColor = std::uint8_t(nBacking);
+    const auto Place = [&](int nLength) {
+        const int nGap = Between(0, 2) ? Between(-3, 16) : Between(20, nSize - nLength);
+        return Between(0, 1) ? nGap : nSize - nLength - nGap;
+    };
+    for (int nPapers = Between(1, 2); nPapers > 0; --nPapers) {
+        const int nWidth = Between(135, 210), nHeight = Between(135, 210), x = Place(nWidth), y = Place(nHeight);
+        scan.Fill(x, y, nWidth, nHeight, 230);
+        for (int nTabs = Between(0, 3); nTabs > 0; --nTabs) {
+            const int nOut = Between(2, 30), nLength = Between(4, 60), nAlong = Between(-10, 130);
+            const int nDepth = Between(0, 1) ? nOut : 5;
+            const bool bFar = Between(0, 1);
+            if (Between(0, 1))
+                scan.Fill(bFar ? x + nWidth + nOut - nDepth : x - nOut, y + nAlong, nDepth, nLength, 230);
+            else
+                scan.Fill(x + nAlong, bFar ? y + nHeight + nOut - nDepth : y - nOut, nLength, nDepth, 230);
+        }
+    }
+    const int nFrame = Between(2, 9), nSide = Between(0, 7);
+    if (nSide < 2)
+        scan.Fill(0, nSide * (nSize - nFrame), nSize, nFrame, 200);
+    else if (nSide < 4)
+        scan.Fill((nSide - 2) * (nSize - nFrame), 0, nFrame, nSize, 200);
+    return scan;
+}
+
+// The far sides are tested for a bright frame only where the margins at the near ones are narrow.
+MultiCropRequest RequestAtBorder(const DrawnPage &scan, std::mt19937 &random)
+{
+    MultiCropRequest request = RequestFor(scan, MCD_DETECT_ONLY);
+    if (random() % 2 == 0)
+        request.IsAutoCrop = AUTOCROP_CROP;
+    if (random() % 4 == 0)
+        request.up_reduce_mm = request.left_reduce_mm = 0.2;
+    return request;
 }
 
 std::uint32_t Checksum(const MultiCropRequest &request, uLong unSoFar)
@@ -78,6 +122,42 @@ TEST(MultiCropExactness, SameBitsOnAnyTeamAndForPaddedRows)
         }
         EXPECT_EQ(aunChecksums[0], c.unChecksum) << "case " << &c - CASES;
         EXPECT_EQ(aunChecksums[1], aunChecksums[0]) << "case " << &c - CASES;
+    }
+}
+
+// The seeds were picked for beds on which the rule acts, one for each side where there was one.
+TEST(MultiCropExactness, SameBitsForEachRuleAtTheBorder)
+{
+    const struct {
+        const char *szRule;
+        std::vector<unsigned> seeds;
+        std::uint32_t unChecksum;
+    } CASES[] = {
+        {"dark band beside an upright side", {32, 2, 22, 157}, 0x8861E9CF},
+        {"bright frame on gray", {278, 584, 152, 71}, 0x066FB90F},
+        {"no room for a run of four", {3167, 841, 1543, 8292}, 0xD60233CB},
+        {"many samples beyond a side", {52, 7, 3, 34}, 0xCA9695EA},
+        {"tab on black", {147, 573, 411, 447}, 0x220591F6},
+        {"tab on gray", {210, 462, 72, 368}, 0x9DEB265B},
+        {"sample on the border, black", {665, 7425, 551}, 0xB9F6717B},
+        {"sample on the border, gray", {264, 104, 421, 1314}, 0x3B1A8F9A},
+        {"paper reaches the border", {43, 188, 386, 4}, 0xAABB3A2B},
+        {"dark margin", {1784, 4319, 658, 7635}, 0x4136B77C},
+        {"bright border beside the paper", {747, 2505, 1803, 2663}, 0xCEE39F06},
+        {"one of several on gray, in the margin", {1699, 6, 457, 322, 258, 1923, 494, 713}, 0x2FE86C29},
+    };
+    for (const auto &c : CASES) {
+        std::uint32_t unChecksum = 0;
+        for (const unsigned unSeed : c.seeds) {
+            std::mt19937 random(unSeed);
+            const DrawnPage scan = BedWithTabs(random);
+            const MultiCropRequest request = RequestAtBorder(scan, random);
+            unChecksum = Checksum(request, unChecksum);
+            for (const multicrop::Document &document : multicrop::FindDocuments(request).documents)
+                for (const multicrop::Line &line : document.lines) // all that a dark band moves
+                    unChecksum = 31 * unChecksum + unsigned(multicrop::Whole(line.intercept));
+        }
+        EXPECT_EQ(unChecksum, c.unChecksum) << c.szRule;
     }
 }
 } // namespace

@@ -89,6 +89,6 @@ void MCDDetectEdgePartition(const Scene &scene, Company company, int serial_num,
     LaySideLines(fit);
     FindBoxAndRange(fit);
     RefineOnGrayImage(fit);
-    LogTime(LOG_HERE, unStart);
+    LogTime(LOG_HERE, unStart); // here the time comes before the line of the scope
 }
 } // namespace multicrop

@@ -127,7 +127,8 @@ bool IsDarkBand(const Fit &fit, Side side, Point first, Point last)
     return nBrighter < nBacking + ABOVE_BACKING || (nBacking == 0 && std::max(nBrighter, MeanAt(3)) < BLACK);
 }
 
-// Where a neighbouring side lies in the margin of the scan, the outermost edge point may be noise.
+// Where a neighbouring side lies in the margin of the scan, the outermost edge point may be noise. Only the log shows
+// the move: the range of a straight document comes from its box.
 void MoveOffDarkBand(Fit &fit, Side side)
 {
     Line &line = fit.document.lines[side];
