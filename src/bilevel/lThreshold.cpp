@@ -1,5 +1,12 @@
-// The threshold by blocks. The thumbnail of the page, one pixel for each block, shows where its edges are; only there
-// does a block look for a threshold of its own.
+// The threshold by blocks, which is the dynamic threshold unless BWMODE_DYNAMIC2 is asked for. The paper is found and
+// its mean level measured (blocks/PaperArea.cpp). The page becomes a gray plane, brightened if the paper is dark, and a
+// thumbnail with one pixel for each block of 2 to 8 pixels a side (Thumbnail.cpp). Steps of BW.Sensitivity levels or
+// more in the thumbnail are edges (EdgeMap.cpp). A block on an edge finds a threshold of its own; all others are
+// compared with one level for the page, which is 128 at most (BlockThreshold.cpp).
+//
+// So print with less contrast than the sensitivity is lost unless it is darker than that level, and of a large area
+// lighter than that level only the outline turns black. A very low sensitivity turns the grain of the paper into
+// specks. The limits and factors in blocks/ are tuned; callers compare bits.
 #include "bilevel/lThreshold.h"
 
 #include "base/Buffer.h"
@@ -135,8 +142,8 @@ Outcome ThresholdByBlocks(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &
     return SUCCESS;
 }
 
-// A buffer that is shorter than the record says shows here, before any work has begun. Behind a block of ours there is
-// no fault but more of the heap, so that is made larger.
+// Touches both buffers, so that one which is shorter than the record says faults before any work has begun. A short
+// block of the library's own would not fault, since more of the heap lies behind it; it is enlarged instead.
 Outcome PrepareBuffers(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDATA &ni)
 {
     ReadEveryPage(pSrc, BytesUpToRegionEnd(WithoutOffset(ni)));

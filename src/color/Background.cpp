@@ -1,5 +1,9 @@
 // A mask of the print is made at full size, and the colours of all that is not print are detected at 50 dpi. Each gets
 // the flat colour that it is to become. Then a copy of the page is painted, but for the print and a pixel round it.
+//
+// At most six colours are found, each of about a square inch or more; smaller fields are not found as colours of their
+// own. Print too faint for the mask is painted over where it is close to a background colour. The factors here and in
+// background/ are tuned; callers compare bits.
 #include "color/Background.h"
 
 #include "color/background/Repaint.h"
@@ -69,7 +73,7 @@ DetectionRules RulesFor(const BGPSettings &settings)
 {
     return {.dPeakHeight = 0.05,
             .dFootHeight = 0.01,
-            .llSmallestArea = REGION_SIZE_100IN2 * 22, // of 25 samples that such a hundredth has
+            .llSmallestArea = REGION_SIZE_100IN2 * 22, // 1/100 square inch has 25 samples
             .nRangePercent = int((MAX_BGP_SENSITIVITY - settings.byBackgroundSensitivity) * 1.4 + 0.5) + 86,
             .nMaxGroups = 4,
             .nMaxColors = 6,

@@ -24,7 +24,7 @@ constexpr Triple LCCToRGB(const Triple &lcc)
     return {lcc[LCC_L] + nC1 - 2 * nC2 / 3, lcc[LCC_L] + 4 * nC2 / 3, lcc[LCC_L] - nC1 - 2 * nC2 / 3};
 }
 
-constexpr int NO_RATIO = 9999; // a percentage of nothing
+constexpr int NO_RATIO = 9999; // where C2 is 0
 
 // 100 for a neutral colour.
 constexpr int C1C2RatioOf(const Triple &lcc)
@@ -80,7 +80,7 @@ enum class PrintFinder { DYNAMIC_THRESHOLD, FIXED_THRESHOLD, DOCUMENT_THRESHOLD 
 
 constexpr std::uint8_t MASK_OUT = 0, MASK_IN = 0xFF; // whether a pixel takes part
 
-// As it stands, all pixels of the page take part.
+// With the default values all pixels of the page take part.
 struct ColorSearch {
     int nMaxColorCount = BGP_MAX_COLORS; // more count as BGP_MAX_COLORS
     int nDetectResolution = 50;          // dots per inch at which the page is looked at, 50 or more
@@ -92,7 +92,8 @@ struct ColorSearch {
     ConstPage mask = {}; // gray, of the page's size: only its pixels MASK_IN take part
     int lErosionIterations = 0;
 
-    // Without a mask: a threshold parts print from paper, and the paper takes part. With maskROI it is the print.
+    // Only without a mask: a threshold parts print from paper. The print takes part if maskROI is given, else the
+    // paper.
     bool bDetectForegroundOnly = false;
     PrintFinder lPerformanceMode = PrintFinder::DOCUMENT_THRESHOLD;
     std::uint8_t byThreshold = 0;             // the fixed one, also where no document threshold is found

@@ -5,8 +5,8 @@
 #include "image/Page.h"
 
 struct SpeckRule {
-    std::uint8_t bySize;  // a pixel looks so far to all four sides
-    std::uint8_t byLimit; // and becomes white if it sees no more black pixels than these, itself among them
+    std::uint8_t bySize;  // the square round a pixel reaches so many pixels to each side
+    std::uint8_t byLimit; // it turns white if that square has at most so many black pixels, itself included
     bool bInverted;       // the page is inverted first, and stays so
 };
 

@@ -133,7 +133,7 @@ Outcome HandOutStream(std::uint8_t **pDes, NIDATA &ni)
     if (found == waiting.end())
         return BAD_KIND_OF_PAGE;
     if (!*pDes) {
-        *pDes = found->image.get(); // may fault: only then is it given up
+        *pDes = found->image.get(); // may fault, so the block is released only afterwards
         found->image.release();
     } else if (const Outcome copied = HandOverCopy(pDes, found->bytes, Room::RESIZED); copied.Failed()) {
         return copied;

@@ -1,6 +1,7 @@
 // Whether a page is blank. Two methods answer; with an OutImage.RefBlankSize both go by the size that the page would
 // have as a Group 4 file instead. Of the record they read InImage.XRes and BackgroundColor, OutImage.BlankThreshold and
-// RefBlankSize. The lines of a black-and-white page may end before its last pixels.
+// RefBlankSize. A black-and-white page may be wider than its bytes per line allow; the pixels that have no bytes are
+// left out.
 #pragma once
 
 #include "image/Page.h"

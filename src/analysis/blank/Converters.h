@@ -1,5 +1,5 @@
-// The working forms of a page: gray, two tones, and reduced. All are packed gray pages, false as MakePage. Colour is
-// RGB, RGBX or XRGB.
+// The working forms of a page: gray, two tones, and reduced. Each is a packed gray page, which tests false when there
+// was no memory. Colour is RGB, RGBX or XRGB.
 #pragma once
 
 #include "image/Page.h"
@@ -12,7 +12,7 @@ namespace blank
 {
 using Histogram = std::array<std::int32_t, 256>;
 
-// Without the pixels that the lines have no bytes for.
+// The page, narrowed to the pixels that its lines have bytes for.
 inline ConstPage WithinItsLines(ConstPage page)
 {
     if (page.format == Format::BW)

@@ -49,7 +49,7 @@ int SampleByte(const ConstPage &page);
 struct Job {
     ConstPage page;
     int nDpi;
-    double dUser;               // the caller's sensitivity, on the scale of the method
+    double dUser;               // BlankThreshold; in the earlier method 0.5 - BlankThreshold / 200
     std::uint32_t unRefSize;    // bytes; 0 for none
     std::uint32_t unPageNumber; // in the names of the debug images
     LogScope &scope;            // of the method

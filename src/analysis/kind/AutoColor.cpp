@@ -1,5 +1,9 @@
 // A page needs colour when enough pixels stand out from its paper and lie together. A pixel beside dark print does not
 // count, which keeps the coloured fringes of black letters out, and one in a patch scores far more than one alone.
+//
+// The paper's colour comes from the page's histograms (PaperColor.cpp). Tinted paper is itself colour unless the caller
+// sets AUTOCOLOR_BACKGROUND. Real colour within one column or two rows of dark print is taken for a fringe too. The
+// offsets from the threshold and the score of 64 times the threshold are tuned; callers compare verdicts.
 #include "analysis/kind/AutoColor.h"
 
 #include "analysis/kind/PaperColor.h"
@@ -16,7 +20,7 @@ using namespace pagekind;
 namespace
 {
 constexpr int REACH = 2;        // rows above and below a pixel that have a say in whether it counts
-constexpr int STRIP_ROWS = 128; // tested on the team at a time: a colour page is mostly known long before its end
+constexpr int STRIP_ROWS = 128; // rows tested at a time: most colour pages are decided long before their end
 
 int EffectiveThreshold(int nAsked)
 {
@@ -99,8 +103,9 @@ VECTOR_FORMS bool AnyCounts(const std::uint8_t *pVerdicts, int nWidth)
     return byAny != 0;
 }
 
-// A pixel that counts weighs one more than its left neighbour and half its upper one together, and scores from 2 on.
-// pWeights holds those of the row above. pMarked is null, or a row in which the pixels that score turn green.
+// Returns the score of a row. The weight of a pixel that counts is 1, plus the weight of its left neighbour, plus half
+// that of the pixel above; weights of 2 and more add to the score. On entry pWeights holds the weights of the row
+// above. pMarked is null, or a row in which the pixels that score turn green.
 std::uint64_t ScoreRow(std::uint16_t *pWeights, const std::uint8_t *pVerdicts, int nWidth, std::uint8_t *pMarked)
 {
     constexpr std::uint8_t GREEN[] = {0, 255, 0};

@@ -1,3 +1,5 @@
+// The resolution is chosen by the length of the page alone: 200 dpi from 157 mm on, else 300. The size of the print is
+// not measured, so small print on a long page is reduced too.
 #include "analysis/kind/AutoResolution.h"
 
 #include "image/DebugImage.h"
@@ -13,7 +15,7 @@ int ResolutionForLength(int nLines)
     return nLines * 25.4 >= AUTORESOLUTION_SCAN_DPI * LONG_FROM_MM ? LONG_PAGE_DPI : AUTORESOLUTION_SCAN_DPI;
 }
 
-// Callers know a lack of memory while resampling by the status code, which comes as the result here.
+// When resampling runs out of memory, callers expect the status code SS_LOWMEMORY as the result, not ERR_LOWMEMORY.
 std::int32_t AsResampling(std::int32_t lResult)
 {
     return lResult == ERR_LOWMEMORY ? SS_LOWMEMORY : lResult;

@@ -1,5 +1,7 @@
 // A card is known by where it has print. The page is reduced to some 500 pixels, its print is thickened into bars, and
-// fixed fields must be mostly covered by them or mostly clear.
+// fixed fields must be mostly covered by them or mostly clear. No text is read, so any page with print in the same
+// places passes, and a card that is skewed, lies on its side or is not cropped misses the fields. The fields, their
+// shares and the threshold's limits are tuned; callers compare verdicts.
 #include "analysis/kind/ChinaIDCard.h"
 
 #include "base/Log.h"
@@ -97,7 +99,8 @@ std::int32_t Reduce(const ConstPage &page, const Page &gray, Resolution resoluti
     return Color2Gray(color, gray, 0);
 }
 
-// Well below the mean, and further down where the pattern of the card still has many pixels at that level.
+// The threshold for print: 30 levels below the mean, and further down where the card's background pattern still has
+// many pixels at that level.
 int PrintThreshold(const ConstPage &gray)
 {
     std::array<int, 256> histogram = {};

@@ -108,7 +108,7 @@ std::optional<int> ValueOfFirstRun(const ConstPage &rgb, int nHue, int nSaturati
     return {};
 }
 
-// The window moves on with the fullest bin so far.
+// The fullest bin within 10 of nStart. The upper end of the search moves along with the fullest bin so far.
 int PeakNear(std::span<const std::uint32_t> bins, int nStart)
 {
     constexpr int REACH = 10;

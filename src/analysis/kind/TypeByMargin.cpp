@@ -1,4 +1,7 @@
-// A photo is printed up to its edges, where a document has a margin of bare paper.
+// A photo is printed up to its edges, where a document has a margin of bare paper. Only the outer tenth of an inch is
+// looked at: the page is a photo when the main level of that margin is dark, or when less than 68 % of it lies within
+// 15 levels of the main one. A photo with a white border therefore passes for a document, and dark backing round an
+// uncropped sheet makes it a photo.
 #include "analysis/kind/TypeSteps.h"
 
 #include <algorithm>

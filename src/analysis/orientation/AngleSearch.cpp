@@ -1,6 +1,12 @@
 // The page is read block by block: as dark print on light paper or the other way round, whichever a block looks like,
 // then the opposite, and in one mode with many fixed thresholds. Every character that is recognised votes for the angle
 // at which it stands. The search ends when an angle has enough votes; failing that, the most votes win.
+//
+// There are two recognisers: outline templates for Latin letters and digits (glyphs/), and signatures, which also know
+// Chinese, kana and Korean (signatures/). Both need characters that stand apart, since they trace each outline by
+// itself. A page in which nothing is recognised has no angle, and on a page with print in several directions the blocks
+// that are read first can decide. The answer is in whole degrees and the same on any number of threads. The weights and
+// limits in these folders are tuned; callers compare the angles.
 #include "analysis/orientation/AngleSearch.h"
 
 #include "analysis/orientation/blocks/BlockInk.h"
@@ -27,13 +33,13 @@ struct Sweep {
 constexpr Sweep SWEEPS_FROM_300_DPI[] = {{8, 8, 26, true}, {212, -8, 26, false}};
 constexpr Sweep SWEEPS_BELOW_300_DPI[] = {{6, 5, 51, true}, {247, -5, 50, false}};
 
-// The numbers of the modes are their flags, but for the last.
+// The number of a mode is its set of flags, except for AOMODE_FAINT_PRINT.
 int FlagsOfMode(int nMode)
 {
     return nMode == AOMODE_FAINT_PRINT ? SWEEPS : nMode > 0 && nMode < AOMODE_FAINT_PRINT ? nMode : 0;
 }
 
-// What makes no sense, or lies beside the page, gives way to the page's own edge.
+// A limit that is out of order, or lies outside the page, is replaced by the edge of the page.
 void LimitSearch(int &nFrom, int &nTo, int nPixels)
 {
     const bool bProper = nFrom < nTo;
@@ -74,6 +80,8 @@ bool Prepare(AOPContext &search, int nFlags)
            std::ranges::all_of(std::span(search.readers).first(search.nReaders), &BlockReader::Prepare);
 }
 
+// The letters after "#" in the log lines of this file are no slips. They tell which way the search ended, and support
+// searches for them.
 bool GlyphsDecide(AOPContext &search, const BlockReader &block)
 {
     if (block.Direction() == NO_DIRECTION ||

@@ -49,7 +49,7 @@ DetectedAngle DetectAngle(const ConstPage &page, const OrientationRequest &reque
 bool HasOrientationEngine();
 
 struct RotatedPage {
-    Outcome outcome;     // as of DetectedAngle
+    Outcome outcome;     // as in DetectedAngle
     ConstPage page = {}; // in memory of the engine's
 };
 

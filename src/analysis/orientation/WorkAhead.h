@@ -1,5 +1,6 @@
-// Votes are cast in a fixed order, and the first that decides ends the search. What there is to vote for depends on no
-// earlier vote, so the team finds it out some items ahead, and the answer is that of a single thread.
+// Votes are cast in a fixed order, and the first that decides ends the search. Recognising an item does not depend on
+// earlier votes, so the threads recognise several items ahead while the votes are still counted in order. The answer is
+// that of a single thread.
 #pragma once
 
 #include "base/Threads.h"

@@ -68,7 +68,7 @@ void FindBand(ThresholdContext &context, const Segment (&segments)[SEGMENTS], in
     }
 }
 
-// Colour where the backing should be is print on paper. Looks at a run of pixels beside the segment.
+// Whether a run of pixels beside the segment is coloured. What looked like backing is then print on paper.
 bool ShowsColour(const std::uint8_t *pSrc, const NIDATA &ni, int nSegment, int nSegmentWidth, int nMargin)
 {
     if (nSegment == SEGMENTS - 1) // its run would lie below the page
@@ -123,6 +123,7 @@ int SettleLevel(ThresholdContext &context, int nGuess)
     return nLevel;
 }
 
+// The reasons in the log look like scraps of code, such as "array[2]=7". They stay: support searches for them.
 int EndEarly(int nLevel, const char *szWhy)
 {
     QM_LOG_AS(LOG_PLAIN, "DetectBackgroundColor", "out - %s\n", szWhy);

@@ -21,8 +21,8 @@ namespace bilevel
 {
 namespace
 {
-// Rows of limits. A byte holds them as long as none is 256. Only with sensitivity 0 there are such: then even white
-// paper is full of edges, and a limit is one above the mean round them.
+// The functions below work on rows of limits. Limit is a byte, except with sensitivity 0: then even white paper is full
+// of edges, and a limit, being one above the mean round an edge, can be 256.
 
 template <class Limit> Limit Highest(Limit unOne, Limit unOther)
 {

@@ -69,7 +69,8 @@ struct Steps {
            MarkTwoBefore(p[2 * llStep], p[llStep], p[0], steps);
 }
 
-// Over whole rows at once: ends of rows cost more than what the middle of them takes.
+// Runs over several rows as if they were one, because stopping at the end of each costs more than the row itself.
+// MarkRows corrects the ends afterwards.
 VECTOR_FORMS void MarkRun(std::uint8_t *__restrict pMarks, const std::uint8_t *pLevels, std::int64_t llWidth,
                           std::int64_t llCount, const Steps steps)
 {
@@ -92,7 +93,7 @@ struct Thumbnail {
     std::uint8_t MarkAt(int y, int x, const Steps &steps) const;
 };
 
-// The same near the sides, where some of the steps do not exist.
+// The marks of one pixel near the border of the thumbnail, where some of the steps do not exist.
 std::uint8_t Thumbnail::MarkAt(int y, int x, const Steps &steps) const
 {
     const std::uint8_t *p = pLevels + std::int64_t(y) * nWidth + x;

@@ -1,3 +1,6 @@
+// The threshold of a block on a weak edge. The edge is noise unless a strong edge lies within three blocks or, on some
+// pages, enough weak ones. Otherwise the 6 x 6 pixels round the block's corner are split into dark and light, and the
+// threshold is the middle between the two means.
 #include "bilevel/blocks/EdgePixel.h"
 
 #include "bilevel/blocks/EdgeMap.h"

@@ -23,7 +23,7 @@ class EdgePixels
     enum class Family { LOW, MID, HIGH }; // by the edge parameter
     enum Side { LEFT, INNER, RIGHT, SIDES };
 
-    // Which pixels round one are looked at, 3 in each direction: a row at a time, as the low seven bytes of a word.
+    // A mask of the 7 x 7 neighbours that are looked at. Each row is the low seven bytes of a word.
     struct Window {
         std::uint64_t aullRows[7];
     };

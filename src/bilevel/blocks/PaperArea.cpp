@@ -38,7 +38,8 @@ struct PaperSearch {
     std::uint32_t unPaper; // samples not marked
 
     std::int64_t Size() const { return std::int64_t(nWidth) * nHeight; }
-    // Beside a row lies the other end of the next one, above the map the samples and below it a row of zeros.
+    // There is no bounds check. Beyond the end of a row lies the other end of the neighbouring row, above the map lie
+    // the samples, and below it a row of zeros.
     int At(int y, int x) const { return pMap[std::int64_t(y) * nWidth + x]; }
     bool IsMarked(int y, int x) const { return At(y, x) == BACKING; }
     int Sample(int y, int x) const { return pSamples[std::int64_t(y) * nWidth + x]; }
@@ -91,8 +92,10 @@ void TakeSamples(PaperSearch &search, const std::uint8_t *pSrc, const NIDATA &ni
 
 // Dark backing
 
-// One pass over the rows, from the bottom up or from the top down. Left and right of the middle a row is peeled until
-// paper; rows without any paper on one side are crossed, and once they narrow again the pass has left the backing.
+// One pass over the rows, from the bottom up or from the top down. Each row is peeled from both ends, that is marked as
+// backing, until paper is met or the middle is reached. A side that reaches the middle without paper goes on across it.
+// The pass ends when, on the side that crossed last, a row is peeled farther than the row before, within the limits in
+// EndsAt.
 struct Peeling {
     PaperSearch &search;
     const int nBehind; // step to the row peeled before

@@ -78,7 +78,8 @@ GraySource DescribeSource(const std::uint8_t *pSrc, const NIDATA &ni)
     return source;
 }
 
-// The table that carries the level nMean to PAPER_LEVEL.
+// The gamma table that carries the level nMean to PAPER_LEVEL. The constants are ln(165 / 255) and 1 / 255, the latter
+// once as a float; callers compare bits.
 void MakeGammaTable(std::uint8_t (&abyTable)[256], int nMean)
 {
     abyTable[255] = 255;
@@ -117,8 +118,8 @@ VECTOR_FORMS void MeanRow(std::uint8_t *__restrict pDst, const std::uint8_t *pRo
     }
 }
 
-// The level above the first that more than a per cent of the page's pixels are counted up to in the thumbnail, or half
-// a per cent where bHalve says so and some of the thumbnail is black. 1 when there is none.
+// One above the lowest level up to which the thumbnail has more pixels than 1 % of the page's (not of its own). It is
+// 0.5 % when bHalve is set and the thumbnail has pure black. 1 when there is no such level.
 std::uint8_t BlackPoint(const std::uint8_t *pThumbnail, std::int64_t llCount, std::int64_t llPixels, bool bHalve)
 {
     const std::int64_t llDark = llPixels / (bHalve && CountUpTo(pThumbnail, llCount, 0) != 0 ? 200 : 100);

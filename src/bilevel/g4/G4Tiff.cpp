@@ -72,6 +72,7 @@ void ReportSize(NIBWOUTPUT &bw, std::uint64_t unSize)
     bw.G4SizeLowByte = std::uint8_t(unReported);
 }
 
+// "G4SizeWitheHeader" stays: support searches logs for it.
 void LogResult(const NIBWOUTPUT &bw, const G4Stream &stream, std::uint64_t unSize)
 {
     QM_LOG(VALUES_LINE,
@@ -79,7 +80,7 @@ void LogResult(const NIBWOUTPUT &bw, const G4Stream &stream, std::uint64_t unSiz
            "\tpNi->OutImage.BW.G4SizeLowByte=%d\n\tG4SizeWitheHeader=%d\n",
            int(unSize), bw.G4SizeHighByte, bw.G4SizeMedianByte, bw.G4SizeLowByte,
            int(stream.Size() + sizeof(TiffHeader)));
-    // No place in a row is under work any more.
+    // a1 to b2 are the changing elements of T.6. Once the page is coded they are always logged as -1.
     QM_LOG(CODING_LINE, "a1=%d,a2=%d,b1=%d,b2=%d,g4Code=%d\n", -1, -1, -1, -1, int(stream.unBits));
 }
 

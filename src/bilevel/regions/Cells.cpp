@@ -30,7 +30,7 @@ VECTOR_FORMS void MakeLevelRow(std::uint8_t *__restrict pCells, const std::uint8
     }
 }
 
-// Cells of the backing that have at most one other among their eight neighbours.
+// Whether any of the cells is backing with at most one other backing cell among its eight neighbours.
 VECTOR_FORMS bool HasSingles(const std::uint8_t *pCells, int nCount, std::int64_t llStride)
 {
     std::uint8_t bySingles = 0;
@@ -45,8 +45,8 @@ VECTOR_FORMS bool HasSingles(const std::uint8_t *pCells, int nCount, std::int64_
     return bySingles != 0;
 }
 
-// The area map becomes the level map. Single cells of the backing inside the paper are print. Beside a row lies the
-// other end of the next one.
+// The area map becomes the level map. Single cells of the backing inside the paper are print. At the ends of a row the
+// neighbours are taken from the other end of the rows above and below.
 void MakeLevelMap(PageStudy &page)
 {
     const int nColumns = page.hor, nRows = page.ver - 1;
@@ -126,7 +126,8 @@ std::uint8_t Levels::CellOf(int nLevel) const
     return CELL_BRIGHT;
 }
 
-// The cell values of all levels as steps, the highest first; each holds down to the next one's last level.
+// CellOf as a step function, from the highest level down. cells[i] is the value for the levels from lasts[i] down to
+// just above lasts[i + 1].
 struct Steps {
     int nCount = 0;
     std::uint8_t lasts[256], cells[256];

@@ -21,7 +21,7 @@ struct FlatArea {
     int nLowest = 255; // cell value
 };
 
-// Beside a row of a map lies the other end of the next one.
+// The maps have no frame: a step beyond the end of a row leads to the other end of the neighbouring row.
 struct FlatFill {
     PageStudy &page;
     const PaperRect area;              // in cells
@@ -46,7 +46,8 @@ struct FlatFill {
     void FillFrom(int y, int x) const;
 };
 
-// The backing that shows at an end of the paper: dark cells before much brighter ones.
+// Marks the backing that still shows at one end of a column as outside: up to three dark cells before much brighter
+// ones.
 
 void FlatFill::CutColumn(int x, int yFrom, int yEnd) const
 {
@@ -160,7 +161,7 @@ void Connect(std::uint8_t *pMap, std::uint8_t *pScratch, int nWidth, int nHeight
     std::memcpy(pMap, pScratch, nSize);
 }
 
-// Away from bright cells there is no paper in the eight cells around.
+// True when neither the cell nor any of the eight round it is bright.
 bool FlatFill::IsInside(std::int64_t llPlace) const
 {
     for (int dy = -1; dy <= 1; ++dy)
@@ -221,7 +222,7 @@ int FindTextLevel(const FlatArea &found, int nEnd, std::uint32_t unCount)
     return nEnd;
 }
 
-// Between the darkest text and the rest of it, when there is a lot of it.
+// The value of an area with much text: a level between its darkest text and the rest of the text.
 int DarkTextValue(const FlatArea &found, int nText)
 {
     const std::uint32_t *const h = found.textLevels;

@@ -188,6 +188,9 @@ int ChooseChannel(const PageStudy &page, const std::uint8_t *pPixels, std::int64
     return BestChannel(channels, std::uint32_t(area.right - area.left) / 2);
 }
 
+// Finds up to eight peaks and sets page.byBlack. The last two entries of valley are not valleys afterwards: valley[9]
+// parts print from paper, and valley[8] is the ceiling of the dark levels that ChooseLevels (Cells.cpp) compares it
+// with.
 void AnalyseHistogramLevels(PageStudy &page, const std::uint32_t (&hist)[PEAK_HISTOGRAM], std::uint32_t unTotal)
 {
     std::int32_t(&peak)[PAPER_PEAKS] = page.context.peak;

@@ -150,7 +150,8 @@ VECTOR_FORMS Short Add55(Sums *__restrict pSums, const Shares55 *__restrict pSha
     return nMax;
 }
 
-// The sums of all pixels; later made to bytes from 0 to 255, in a plane of the thumbnail's size.
+// The gradient sum of each pixel, and the same scaled to bytes from 0 to 255. Both planes have the size of the
+// thumbnail.
 struct EdgeMap {
     Buffer<Short> sums;
     std::uint8_t *pBytes;
@@ -168,7 +169,8 @@ constexpr int WholeSteps(int nCount)
     return (nCount + STEP - 1) / STEP * STEP;
 }
 
-// Row functions work in whole steps; what they find beyond the area is none of it.
+// The row functions work in whole vectors and so go beyond the area. This zeroes what they wrote before nFrom and from
+// nEnd on.
 template <class... Arrays> void Cut(int nFrom, int nEnd, Arrays &...arrays)
 {
     (std::fill(arrays + FIRST, arrays + nFrom, Short(0)), ...);
@@ -269,7 +271,8 @@ void Normalise(const PageStudy &page, const PaperRect &area, const EdgeMap (&map
         hist.Measure(area);
 }
 
-// As many times as the histogram has bumps in its first busy stretch, at most nine times. Returns the highest place.
+// Smooths the histogram once for each bump in its first well filled stretch, at least once and at most nine times.
+// Returns the level with the highest count.
 int SmoothHistogram(EdgeHistogram &hist)
 {
     std::uint32_t *const h = hist.counts;
@@ -285,7 +288,7 @@ int SmoothHistogram(EdgeHistogram &hist)
     return int(std::max_element(h + 3, h + 128) - h);
 }
 
-// The first level after the highest place that has few pixels and not many fewer than the next.
+// The first level after nHighest that has few pixels and not many fewer than the next.
 int FindThreshold(const EdgeHistogram &hist, int nHighest, std::uint32_t unFew, std::uint32_t unTolerance)
 {
     const std::uint32_t *const h = hist.counts;
@@ -388,7 +391,7 @@ bool RemoveLonelyMarks(std::uint64_t *pRow, std::int64_t llStride, std::uint8_t 
     return bRemoved;
 }
 
-// Few rows have any, so the team looks for them first.
+// Few rows have lonely marks. The threads look for these rows first, and only they are then worked through in order.
 void RemoveLonelyMarks(PageStudy &page, const PaperRect &area, const Marks &marks)
 {
     const int nRows = area.bottom - area.top - 2, nColumns = area.right - area.left - 2; // the last two stay
@@ -441,8 +444,8 @@ bool ClassifyPixels(PageStudy &page, int nSensitivity, bool *pbOneThreshold)
         ClassifyRow(pClasses, bytes55.get() + llPlace, page.thumbnail.get() + llPlace, area.right - area.left, limits);
         MarkRow(marks.Row(y), pClasses, area.right - area.left);
     });
-    // The row below the area was measured too. Lines at the page's end that fill no row of the thumbnail take its bytes
-    // for classes, most of which are none.
+    // The row below the area was measured but not classified, so it still holds gradient bytes. The last lines of the
+    // page, which fill no row of the thumbnail, read these as classes. Those bytes that are no class become 0.
     std::uint8_t *const pBelow = page.classes.get() + page.ThumbnailPlace(area.bottom, area.left);
     const auto isNone = [](int n) { return n != CLASS_TEXT && n != CLASS_WEAK_EDGE && n != CLASS_FLAT; };
     std::replace_if(pBelow, pBelow + area.right - area.left, isNone, 0);

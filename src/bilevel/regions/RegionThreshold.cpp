@@ -1,5 +1,13 @@
-// The page is split into regions of print, and each gets a threshold from the levels of its own cells. Where the
-// gradients show an edge, a pixel is also compared with the mean round it. Very sharp pages need just one threshold.
+// The threshold by regions. The paper is found, and the page is reduced to a thumbnail and to cells (Steps.h). The
+// gradients of the thumbnail tell edges and text from flat areas (PixelClasses.cpp). Dark cells that touch form a
+// region of print, and each region gets a threshold from the histogram of its own cells (Regions.cpp,
+// PrintThreshold.cpp). At edges a pixel is also compared with the mean round it, and lone dark pixels are removed
+// (Strips.cpp).
+//
+// A very sharp page gets one threshold for all of it. A page with too many regions, such as one full of specks, gets a
+// cruder value for each flat area (FlatFill.cpp). Only cells darker than 128 form regions, so lighter print is kept by
+// its edges at most. The limits and factors in this folder are tuned; callers compare bits. Log texts such as "pBlood",
+// "0x0x80000001" and the rows of "#" stay: support searches for them.
 //
 // Steps that can run out of memory return false then.
 #include "bilevel/regions/RegionThreshold.h"

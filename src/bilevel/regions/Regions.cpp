@@ -167,9 +167,9 @@ void FindPartners(const Regions &print, const Regions &blank)
     }
 }
 
-// How many labels of print a page may have. With more it is all specks, and no region is worth a threshold of its own.
-// That many histograms fit into a block that also holds the planes of the page; reckoned and not tried, so that a page
-// comes out the same on every machine.
+// How many labels of print a page may have. With more it is all specks, and FlatColor takes over. The limit is the
+// number of histograms that would fit into one work block beside the planes of the page. No such block is allocated:
+// the limit is computed from the page's size alone, so that a page comes out the same on every machine.
 int MaxPrintLabels(const PageStudy &page)
 {
     const std::int64_t nReduced = std::int64_t(page.nThumbnailWidth + 1) * (page.nThumbnailHeight + 1);

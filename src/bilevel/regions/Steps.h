@@ -40,16 +40,17 @@ struct PageStudy {
                 area.bottom / nReduction + nMargin};
     }
 
-    // The samples and the area map of the paper search. Then the cell map takes the place of the samples and, with its
-    // last row, of the first row of the area map, which becomes the map of the cells' levels.
+    // cells first holds the samples and the area map of the paper search. Later the cell map, hor x ver, replaces the
+    // samples, and the map of the cells' levels replaces the area map. The last row of the cell map and the first row
+    // of the level map are the same memory.
     int hor = nWidth / nReduction / 2, ver = nHeight / nReduction / 2 + 1;
     Buffer<std::uint8_t> cells{};
     std::uint8_t *CellMap() const { return cells.get(); }
     std::uint8_t *LevelMap() const { return cells.get() + std::int64_t(hor) * (ver - 1); }
 };
 
-// Calls row(nFirst, nCount) for all of nColumns, in whole vectors if there are so many. What is left after these is
-// done together with some columns before it, which must bear to be done twice.
+// Calls row(nFirst, nCount) for all of nColumns, in whole vectors if there are enough columns. The remainder is done as
+// one more vector that overlaps the one before, so row must give the same result when it does a column twice.
 template <class Row> void InVectors(int nColumns, Row row)
 {
     constexpr int VECTOR = 64;
@@ -59,7 +60,7 @@ template <class Row> void InVectors(int nColumns, Row row)
         row(std::max(nColumns - VECTOR, 0), std::min(nColumns, VECTOR));
 }
 
-// For rows that are needed while the processor has other work to do before. They may lie past the page's end.
+// Brings rows into the cache that will be needed after some other work. They may lie past the page's end.
 inline void Prefetch(const std::uint8_t *pRow, std::int64_t llBytes)
 {
     for (std::int64_t i = 0; i < llBytes; i += 64)

@@ -23,7 +23,8 @@ constexpr int WORDS = TILE + 2;                   // with the neighbours left an
 constexpr int PAD = 128;                          // for what goes beyond these columns, in whole vectors
 constexpr int COLUMNS = PAD + WORDS * WORD + PAD; // the first column of a tile stands at PAD
 
-// Pixels at edges are dark below a share of the mean, which a table gives.
+// A pixel at an edge is dark below a share of the mean round it: (nBase - nSensitivity) / 300. The table gives that
+// limit for each mean.
 struct MeanTable {
     std::uint8_t table[256];
     std::uint16_t unFactor = 0; // mean * unFactor / 65536 gives the same; 0 when no factor does
@@ -240,7 +241,8 @@ struct Job {
     const PageStudy &page;
     const std::uint8_t byThreshold; // for levels that are kept
     const MeanTable text{299, page.context.nSensitivity}, other{287, page.context.nSensitivity};
-    // Without factors the means are replaced by their table entries and one; this factor then gives the entries.
+    // If a table has no exact factor, each mean is replaced by its table entry plus one. The factor 65535 / 65536 then
+    // turns that into the entry itself.
     const bool bLookUp = text.unFactor == 0 || other.unFactor == 0;
     const EdgeFactors factors = bLookUp ? EdgeFactors{65535, 65535} : EdgeFactors{text.unFactor, other.unFactor};
     const Spreading spreading{page.nReduction};

@@ -76,7 +76,9 @@ class Candidate
     }
 
   private:
-    // These two give the tolerance with which the colour becomes the candidate, or null.
+    // These two return the tolerance with which the colour becomes the candidate, or null if it does not. The first is
+    // for a colour of the pixel's own kind, neutral or chromatic. The second is the fallback until such a colour has
+    // matched.
     const Triple *AsOfOneKind(const BGPColorInfo &color, int nDistance, int nHueDistance) const
     {
         if (m_nType == BGP_NEUTRAL) {

@@ -13,7 +13,7 @@ namespace bgp
 namespace
 {
 constexpr float EDGE_INCHES = 0.8f;
-constexpr int MAX_DPI_OF_LOW_CELLS = 300; // two rows, but for the last cells of a page, which take the rows left over
+constexpr int MAX_DPI_OF_LOW_CELLS = 300; // up to here a cell has two rows at most, but for the last of a page
 
 // ---- Painting ----
 
@@ -81,7 +81,7 @@ void DumpFill(const ConstPage &page, Resolution resolution, const PaintStretch &
 
 // ---- Snapping ----
 
-// A background has few different pixels, and each is matched once. One thread's.
+// A cache of matches: a background has few different pixel values, and each is matched once. Every thread has its own.
 class PaintMemo
 {
   public:
@@ -114,8 +114,8 @@ class PaintMemo
     std::array<Entry, 1 << HASH_BITS> m_entries = {};
 };
 
-// One pixel of the guide stands for a cell of the page. What its top left pixel is found to be goes on to the right as
-// far as there is paper, and from the cell's first row down.
+// One pixel of the guide stands for a cell of the page. The paint is chosen at the cell's top left pixel. It goes on to
+// the right until print interrupts it, and the other rows of the cell repeat the first.
 struct Snap {
     const MaskedImage &guide;
     ConstPage paper;
@@ -161,8 +161,8 @@ PaintStretch PaintsFromRow(const ConstPage &page, int xFrom, int y, PaintStretch
     return paints;
 }
 
-// Rows that are left over at the foot of the page repeat the row above, also where that is the rim of some print. All
-// over a page of high cells this would smear the print downwards.
+// Where cells are two rows high, the rows left over at the foot of the page repeat the row above, also where that holds
+// the rim of some print. Higher cells are not treated so: it would smear print downwards all over the page.
 void SnapRowOfCells(const Snap &snap, PaintMemo &memo, int yFirst)
 {
     PaintStretch paints;

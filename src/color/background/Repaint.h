@@ -12,6 +12,7 @@ namespace bgp
 int bgpColorSnap(const TargetColors &targets, const MaskedImage &guide, const ConstPage &paper, const Page &page,
                  Resolution resolution);
 
-// Of four bytes a pixel, all rows get the fourth bytes of the first.
+// Paints all paper with the fill colour. With four bytes a pixel, the fourth bytes of the first row are copied to all
+// other rows.
 void bgpRemoveAllRegion(Rgb fill, const ConstPage &paper, const Page &page, Resolution resolution);
 } // namespace bgp

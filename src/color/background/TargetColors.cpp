@@ -73,7 +73,8 @@ void AddContrast(BGPColorInfo &color)
     Recolor(color, {scaled(color.R), scaled(color.G), scaled(color.B)});
 }
 
-// A page of one colour has no other that a generous snap could swallow.
+// How much the snap sensitivity is lowered on a page that is nearly all one colour. A wider tolerance is safe there,
+// since it cannot take in another colour.
 int EasingForPlainPaper(const BGPColors &colors)
 {
     int nGroups = 0, nPercent = 0;

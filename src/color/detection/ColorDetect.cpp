@@ -1,6 +1,8 @@
 // Colour after colour: the clearest peak among the samples that no colour has taken yet picks out some of them. Their
 // peaks in L, C1 and C2 are the centre of the next colour, the histograms of pairs of channels tell how far it reaches,
-// and it takes the samples inside that box.
+// and it takes the samples inside that box. A colour that is only a shade of an earlier one joins its group
+// (Shades.cpp). The search ends at the first colour that is too small, so a later and larger one can go unfound. Two
+// colours whose peaks run together in all channels come out as one.
 #include "color/detection/ColorDetect.h"
 
 #include "color/detection/Masks.h"
@@ -81,7 +83,7 @@ struct ClearestChannel {
     }
 };
 
-// It tests the last channel only.
+// A box round the largest peak of each channel. Only the last channel is selected for testing.
 BGPTargetColor BoxOfLargestPeaks(const ChannelSurveys &surveys, int nChannels, const Triple &largestRange)
 {
     BGPTargetColor box{.nSelectChannel = nChannels - 1};

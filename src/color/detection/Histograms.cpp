@@ -34,7 +34,7 @@ LevelHistogram CountsInBand(const PairCounts &pairs, int k, int nFrom, int nTo)
     return counts;
 }
 
-// A band holds only a part of a colour's samples.
+// A band holds only a part of a colour's samples, so the limits for its peaks are lowered to 60 %.
 std::int64_t ShareInBand(std::int64_t llCount)
 {
     return std::int64_t(float(llCount) * 0.6f + 0.5f);

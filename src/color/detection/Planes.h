@@ -18,7 +18,7 @@ using PlaneTriple = std::array<Page, 3>;
 
 // All planes are packed and of one size. Of a gray page R, G, B and L are the same, and C1 and C2 are 128.
 struct ColorPlanes {
-    int nChannels = 0; // that tell something: 1 or 3
+    int nChannels = 0; // 1 for a gray page, 3 for colour
     int nDpi = 0;
     PlaneTriple rgb, lcc;
     Page map;            // the samples of the mask; later the lIndex of the colour that a sample belongs to

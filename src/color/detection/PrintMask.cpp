@@ -84,7 +84,8 @@ void SpreadPickedBits(const std::uint8_t *pBits, const int *pnColumns, std::uint
         pMask[x] = std::uint8_t((pBits[pnColumns[x] >> 3] >> (~pnColumns[x] & 7) & 1) * 0xFF ^ ~byPaper);
 }
 
-// The last columns of a page, which fill no byte, are not thresholded: they take part, whichever of the two does.
+// The last columns of a page, which fill no byte, are not thresholded. They become MASK_IN, whether that stands for
+// paper or for print.
 void SpreadBits(const ConstPage &bw, const NearestSamples &inBits, bool bSameColumns, const Page &mask,
                 std::uint8_t byPaper)
 {

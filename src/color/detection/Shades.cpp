@@ -106,7 +106,7 @@ void Likeness::Consider(const BGPColorInfo &color, const BGPColorInfo &earlier, 
     }
 }
 
-// A long, frayed border that is largely shared.
+// True when the colour has a long border for its area, and shares a large part of it with the other colour.
 bool RunsInto(const ColorBorder &border, int nSamples)
 {
     return border.nLength > 0 && float(border.nShared) / float(border.nLength) >= 0.35f &&

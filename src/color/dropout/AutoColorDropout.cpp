@@ -1,8 +1,11 @@
 // The dropout that looks at the page first: the paper's colour is measured on a small copy, the colours to drop are
-// typical inks or those found in the print, and what is far from all of them is drawn as ink on white.
+// typical inks or those found in the print, and what is far from all of them is drawn as ink on white. DoDropColor.h
+// describes how the distance is measured, and Selection.cpp how the colours are chosen. One family of colours is
+// dropped per page, and writing in a colour of that family goes with the form. The factors in this folder are tuned;
+// callers compare bits.
+#include "color/dropout/Conversion.h"
 #include "color/dropout/Dropout.h"
 #include "color/dropout/Pixels.h"
-#include "color/dropout/Roads.h"
 #include "color/dropout/Selection.h"
 #include "image/levels/LevelWidths.h"
 #include "image/scale/Resample.h"
@@ -49,7 +52,8 @@ Outcome AutoColorDropout_Color2Gray(const ConstPage &src, std::uint8_t **pDes, N
 
 // ---- Looking at the page ----
 
-// A colour result has no level, but the record is written by the gray threshold all the same.
+// Derives the level and BW.Sensitivity from the DropThreshold. A colour result does not use the level, but the record
+// is written all the same, from Gray.DropThreshold.
 void ApplyThreshold(Job &job)
 {
     NIOUTIMAGE &out = job.ni.OutImage;
@@ -115,7 +119,7 @@ DropPass PassOf(const Job &job)
     if (job.format == Format::RGB) {
         pass.ink = Ink::COLOR;
         pass.nColorBias = out.Color.DropThreshold - USUAL_THRESHOLD;
-    } else if (job.format == Format::GRAY || HasTwoPasses(job)) { // by the Gray settings, whatever becomes of it
+    } else if (job.format == Format::GRAY || HasTwoPasses(job)) { // the Gray settings count for black and white too
         pass.ink = out.Gray.AdvDrop & ADVDROP_DISTANCE ? Ink::DISTANCE : Ink::RAMP;
         pass.nDarken = out.Gray.DropThreshold == USUAL_THRESHOLD ? 0 : 2 * job.nLevel + 1;
     } else {
@@ -177,7 +181,7 @@ Outcome DrawBW(const Job &job, const Page &bw)
     if (const Outcome drawn = Draw(job, plane); drawn.Failed())
         return drawn;
     job.Dump(plane, HasTwoPasses(job) ? "AutoColorDropout_beforeDynamic.tif" : "ACD_test.tif");
-    NIDATA request = job.ni; // the backing of a drawn plane is nothing that the caller should see
+    NIDATA request = job.ni; // a copy: the caller must not see the backing level of the drawn plane
     std::int32_t lResult = ThresholdPlane(plane, bw, request);
     if (lResult != 0 && !HasTwoPasses(job))
         lResult = Gray2BW(plane, bw, MIDDLE_GRAY, WHITE);
@@ -215,7 +219,7 @@ Outcome Run(Job &job, std::uint8_t **pDes)
     return {0, job.lStatus};
 }
 
-Outcome ChooseRoad(const ConstPage &src, std::uint8_t **pDes, DropoutSpeed speed, NIDATA &ni)
+Outcome CheckAndRun(const ConstPage &src, std::uint8_t **pDes, DropoutSpeed speed, NIDATA &ni)
 {
     ni.OutImage.BW.Threshold = MIDDLE_GRAY;
     const auto [format, byAdvDrop, byFilter, byThreshold] = DropoutRequestOf(ni);
@@ -234,7 +238,7 @@ Outcome ChooseRoad(const ConstPage &src, std::uint8_t **pDes, DropoutSpeed speed
 Outcome AutoColorDropout(const ConstPage &src, std::uint8_t **pDes, DropoutSpeed speed, NIDATA &ni)
 {
     QM_LOG(LOG_PLAIN, "in: \n");
-    const Outcome outcome = dropout::ChooseRoad(src, pDes, speed, ni);
+    const Outcome outcome = dropout::CheckAndRun(src, pDes, speed, ni);
     QM_LOG(LOG_PLAIN, "out: \n");
     return outcome;
 }

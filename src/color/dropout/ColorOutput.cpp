@@ -73,8 +73,8 @@ int PaperPeak(const Counts &counts)
     return nPeak;
 }
 
-// Going down from nFrom: the first level whose count is ahead(count, llLimit), and from which each of the next is
-// ahead of the one before.
+// Searches down from nFrom for the start of a slope: a level whose count passes ahead(count, llLimit), after which the
+// counts keep rising (std::greater) or falling (std::less) for SLOPE levels.
 template <class Order> std::optional<int> FindSlope(const Counts &counts, int nFrom, std::int64_t llLimit, Order ahead)
 {
     for (int nLevel = nFrom; nLevel >= SLOPE; --nLevel) {
@@ -110,7 +110,8 @@ LevelTable StretchAfterRange(const ConstPage &page, int nThreshold)
                         nPeak - std::abs(nFlank - nPeak) - nThreshold + 10);
 }
 
-// Here half as far, and only where the peak has both its flanks.
+// The white point lies half as far below the paper's peak as the bright flank lies above it, provided the peak has both
+// its flanks.
 LevelTable StretchAfterChannel(const ConstPage &page, int nThreshold)
 {
     const Counts counts = CountBytes(page);

@@ -1,11 +1,11 @@
 // The colours of a caller's list dropped. Each makes a page of its own and the brightest of these counts, so that what
 // any of them drops is gone.
 #include "color/dropout/ColorOutput.h"
+#include "color/dropout/Conversion.h"
 #include "color/dropout/Dropout.h"
 #include "color/dropout/HsvRange.h"
 #include "color/dropout/Pixels.h"
 #include "color/dropout/RequestLog.h"
-#include "color/dropout/Roads.h"
 
 #include <cstddef>
 #include <cstring>
@@ -45,7 +45,8 @@ void LogPageSize(const LogPlace &entry, const NIINIMAGE &in)
     QM_LOG_FROM(LOG_PLAIN, entry, "In: pNi->InImage.Line = %d\n", in.Line);
 }
 
-// Black stands for an entry that is not in use. A list without one is not written to.
+// Removes the black entries, which stand for unused ones, from the caller's list. A list that has none is not written
+// to.
 void CloseGaps(CustomColorStructure &list)
 {
     const std::span<CustomColor> colors(+list.DropColor, list.DropNum);
@@ -91,7 +92,7 @@ void MultiDropOutBW(const ConstPage &src, const Page &plane, const CustomColor &
     QM_LOG(LOG_PLAIN, "Out, return=%d\n", 0);
 }
 
-// One of these two, or MultiDropOutColor.
+// MultiDropOutGray, MultiDropOutBW or MultiDropOutColor.
 using DropOne = void(const ConstPage &src, const Page &dst, const CustomColor &color, const NIDATA &ni);
 
 class CustomColors final : public Conversion

@@ -22,7 +22,8 @@ int Dot(const Triple &first, const Triple &second)
     return first[0] * second[0] + first[1] * second[1] + first[2] * second[2];
 }
 
-// Always all of them, so that the loop over them unrolls: a shorter list repeats its first.
+// There are always MAX_DROP_COLORS planes, so that the loop over them unrolls. A shorter list is filled up with its
+// first plane.
 struct Planes {
     std::array<ColorPlane, MAX_DROP_COLORS> list;
 
@@ -53,7 +54,7 @@ std::optional<Planes> PlanesOf(const DropList &list, Rgb background)
 struct Distances {
     Buffer<std::uint16_t> values;
     int nWidth, nHeight;
-    int nCap; // none is larger: nothing is more ink than black
+    int nCap; // distances are capped at that of black
 
     std::uint16_t *Row(int y) const { return values.get() + std::ptrdiff_t(y) * nWidth; }
     std::int64_t Count() const { return std::int64_t(nWidth) * nHeight; }
@@ -75,7 +76,7 @@ Distances MeasureDistances(const ConstPage &src, const Planes &planes)
 
 // ---- Limits ----
 
-// Pixels from Max on are full ink, and of the others those up to min from a plane are paper.
+// A pixel whose distance is Max or more is full ink. Of the others, those with a distance up to min are paper.
 struct InkLimits {
     int min, Max;
 };
@@ -91,8 +92,9 @@ bool IsValley(const Counts &counts, int nBin)
            (fall(0) <= 0 || (fallsSlowly(0) && fallsSlowly(1) && fallsSlowly(2)));
 }
 
-// With writing on less than a thousandth of the page, that thousandth ends in the grain of the paper, at nGrain. Ink is
-// then what lies twice as far out, and only black is full ink, so that a faint speck stays faint.
+// For a page with writing on less than a thousandth of it. The distance that a thousandth of the pixels exceed, nGrain,
+// is then only the grain of the paper. Ink begins at twice that distance, and only black is full ink, so that a faint
+// speck stays faint.
 std::optional<InkLimits> LimitsOfScantWriting(const Counts &counts, int nGrain, int nCap)
 {
     const InkLimits limits{std::max(USUAL_MIN, 2 * nGrain), nCap};
@@ -100,8 +102,8 @@ std::optional<InkLimits> LimitsOfScantWriting(const Counts &counts, int nGrain, 
     return nFarthest > limits.min ? std::optional(limits) : std::nullopt;
 }
 
-// Paper and form are most of the page, and end in a valley; a thousandth of it is taken to be full ink. Nothing for a
-// page without writing.
+// Reads the limits from the histogram of the distances. Paper and form are taken to be 60 % of the page at least, and
+// end at the next valley. The farthest thousandth of the pixels is full ink. Nothing for a page without writing.
 std::optional<InkLimits> FindLimits(const Distances &distances)
 {
     const Counts counts = CountValues(distances.values.get(), distances.nWidth, distances.nHeight);

@@ -1,6 +1,7 @@
 // The engine of the automatic dropout. A form's ink, printed thick or thin, gives the colours on the line from the
-// paper to that ink. Through the line lies a plane that faces the colour to keep; how far a pixel is from the nearest
-// of these planes is how much it is writing.
+// paper to that ink. Through the line lies a plane that faces the colour to keep; the farther a pixel is from the
+// nearest of these planes, the darker it is drawn. Any colour that happens to lie in a plane is dropped, not only those
+// on the line.
 #pragma once
 
 #include "base/Outcome.h"
@@ -14,7 +15,7 @@ namespace dropout
 {
 constexpr int MAX_DROP_COLORS = 5;
 
-// A colour as a point of the colour space, and to take its channels by number.
+// The channels of a colour as an array, for vector arithmetic and for access by number.
 constexpr Triple ChannelsOf(Rgb color)
 {
     return {color.byRed, color.byGreen, color.byBlue};

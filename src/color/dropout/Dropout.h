@@ -43,12 +43,13 @@ Outcome DoAdvColorDrop(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni);
 // To gray or black and white, with that colour and dark print alone.
 Outcome DoAdvColorKeep(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni);
 
-// To gray or black and white with COLORFILTER_CUSTOM, or to colour with that or a channel, without up to
-// MAX_CUSTOM_COLORS colours. With COLORFILTER_CUSTOM black entries are taken out of the list.
+// Drops up to MAX_CUSTOM_COLORS colours. A gray or black-and-white result needs COLORFILTER_CUSTOM; a colour result
+// also takes the filter of a channel. With COLORFILTER_CUSTOM black entries are taken out of the list.
 Outcome DoAdvColorDrop_CustomMode(const ConstPage &src, std::uint8_t **pDes, CustomColorStructure &colors, NIDATA &ni);
 
 enum class DropoutSpeed { QUALITY, FAST };
 
-// Without the reds, greens or blues, or with COLORFILTER_AUTO without those of which the page has most. FAST takes
-// typical inks for them, QUALITY those found on the page as well. To colour only FAST, and not with COLORFILTER_AUTO.
+// Drops the reds, greens or blues; with COLORFILTER_AUTO the family of which the page has most. FAST drops typical inks
+// of the family, QUALITY also the colours found on the page. A colour result needs FAST and a filter other than
+// COLORFILTER_AUTO.
 Outcome AutoColorDropout(const ConstPage &src, std::uint8_t **pDes, DropoutSpeed speed, NIDATA &ni);

@@ -28,8 +28,8 @@ constexpr int LevelOfPerMille(int nPerMille)
     return SmallQuotient(255 * nPerMille, 1000);
 }
 
-// By way of tenths of a degree and per mille, cut off at every step: a value mostly ends one below its brightest
-// channel.
+// The conversion goes through tenths of a degree and per mille, and truncates at every step. The value therefore mostly
+// comes out one below the brightest channel.
 constexpr Hsv RGBToHSV(int nRed, int nGreen, int nBlue)
 {
     const int nMax = std::max(nRed, std::max(nGreen, nBlue));
@@ -42,7 +42,7 @@ constexpr Hsv RGBToHSV(int nRed, int nGreen, int nBlue)
 }
 
 struct hsvRange {
-    std::uint16_t wHueStart, wHueEnd; // with the end below the start the range lies across 0, without these two
+    std::uint16_t wHueStart, wHueEnd; // end below start: the range wraps round 0 and excludes both
     std::uint8_t bySatStart, bySatEnd;
     std::uint8_t byValueStart, byValueEnd;
 

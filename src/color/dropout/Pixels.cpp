@@ -8,8 +8,8 @@ namespace dropout
 {
 namespace
 {
-// Counts every third value by itself. Neighbours are mostly equal and would wait for each other's counter, so they go
-// to different lanes.
+// Makes three histograms, of the first, second and third value of every three. Neighbouring values are mostly equal,
+// and each increment of one counter would wait for the one before, so six separate tables are counted and added up.
 template <class Value>
 std::array<Counts, 3> CountByThrees(const Value *pValues, int nPerRow, int nRows, std::ptrdiff_t nPitch)
 {

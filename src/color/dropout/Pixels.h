@@ -17,7 +17,7 @@ constexpr int WHITE = 255, BLACK = 0;
 
 constexpr int Luminance(int nRed, int nGreen, int nBlue)
 {
-    return (3 * nRed + 6 * nGreen + nBlue) * 6554 >> 16; // a tenth
+    return (3 * nRed + 6 * nGreen + nBlue) * 6554 >> 16; // 6554 / 65536 is a tenth
 }
 
 constexpr int WhiteIf(bool bWhite)
@@ -91,7 +91,7 @@ template <class Rule> LevelTable TableOf(Rule rule)
     return table;
 }
 
-// The factor, in 1/1024, that makes 255 levels of so many.
+// The factor, in 1/1024, that stretches nRange levels to 255.
 constexpr int ScaleOfRange(int nRange)
 {
     return (WHITE << 10) / nRange;

@@ -150,8 +150,8 @@ Family FamilyOf(const BGPColorInfo &color, const Paper &paper)
     return color.R < 60 && color.G < 80 && color.B < 80 ? Family::NONE : Family::OTHER;
 }
 
-// That of the largest colour, unless another has more in all. One of no channel's family gives way to a colour that is
-// nearly as large.
+// The family of the largest colour, unless red, green or blue covers more in total. If the largest colour is of
+// Family::OTHER, it gives way only to a red, green or blue one that is nearly as large.
 Family MainFamily(const BGPColors &colors, const Paper &paper)
 {
     Family first = Family::NONE;

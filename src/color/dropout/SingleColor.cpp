@@ -1,9 +1,11 @@
-// One colour dropped or kept: that of a channel which is ahead of the other two, or a window of hues round the colour
-// in the record. The two differ only in what they do with the window.
+// Drops or keeps one colour, pixel by pixel. With COLORFILTER_CUSTOM the colour is a window of hues round the one in
+// the record: a drop removes the pixels in the window, and a keep removes all others except dark print. With the filter
+// of a channel, both remove the pixels in which that channel is ahead of the other two, so a keep then acts as a drop.
+// Neighbours are not looked at, so writing in the form's own colour goes with the form.
+#include "color/dropout/Conversion.h"
 #include "color/dropout/Dropout.h"
 #include "color/dropout/Pixels.h"
 #include "color/dropout/RequestLog.h"
-#include "color/dropout/Roads.h"
 #include "image/Hsv.h"
 
 namespace dropout
@@ -42,7 +44,7 @@ class HueWindow
     int m_nTolerance;
 };
 
-// What a keep leaves standing besides its colour.
+// Dark print, which stays on the page besides the colour that is kept.
 constexpr bool IsDarkPrint(const Hsv &pixel)
 {
     return (pixel.nValue < 20) | ((pixel.nValue < 40) & (pixel.nSaturation < 40));
@@ -124,6 +126,7 @@ void KeepOnBW(const ConstPage &src, const Page &plane, const NIBWOUTPUT &, HueWi
 
 // ---- The log ----
 
+// "BackgoundLevel" and the stray colons and commas in these lines stay: support searches logs for them.
 void LogGrayRequest(const char *szWorker, const NIOUTIMAGE &out)
 {
     const NIGRAYOUTPUT &request = out.Gray;

@@ -1,3 +1,7 @@
+// A black pixel turns white when the square round it holds few black pixels. The squares are counted on the source, so
+// the order of the pixels does not matter. Shapes are not looked at: a full stop or a thin line with as few pixels goes
+// too.
+//
 // Each column keeps count of its black pixels within reach of the current row. A pixel's square is the sum of the
 // columns round it, and those sums are made for a whole row at once, from runs of columns that double in length.
 #include "enhance/Despeckle.h"

@@ -1,4 +1,5 @@
-// From what a caller asks for, a strength at a resolution, to the radius and the amount of a kernel.
+// From what a caller asks for, a strength at a resolution, to the radius and the amount of a kernel. The factors from
+// strength to amount and threshold are tuned; callers compare bits.
 #include "enhance/Filter.h"
 
 #include "base/EngineLog.h"

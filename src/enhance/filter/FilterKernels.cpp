@@ -1,5 +1,6 @@
 // All three filters are one rule: a level moves away from its smoothed surroundings by a share of the difference, or,
-// with a negative share, towards them.
+// with a negative share, towards them. Colour pages are filtered by their luma as a rule, and the conversion there and
+// back rounds, so even flat colours can change slightly. The wide kernels darken a little (Smoothing.h).
 #include "enhance/filter/FilterKernels.h"
 
 #include "base/EngineLog.h"
@@ -133,7 +134,7 @@ int FilterLuma(const ConstPage &src, const Page &dst, const Rule &rule, bool bKe
 
 // ---- Colour byte by byte ----
 
-// The threshold is asked of the three differences together.
+// The threshold is compared with the sum of the three channels' differences.
 void ApplyRuleToPixel(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixelBytes, const int (&anSmooth)[3],
                       const Rule &rule)
 {

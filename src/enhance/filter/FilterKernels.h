@@ -1,5 +1,5 @@
-// The filters by their own measures, for gray planes (C1) and colour pages (C3). dst has the size and the format of src
-// and may be src. MSG_SUCCESS, MSG_BADPARAMETER or MSG_LOWMEMORY; after a failure dst is as it was.
+// The filters with radius and amount given directly, for gray planes (C1) and colour pages (C3). dst has the size and
+// the format of src and may be src. MSG_SUCCESS, MSG_BADPARAMETER or MSG_LOWMEMORY; after a failure dst is as it was.
 #pragma once
 
 #include "image/Page.h"
@@ -13,7 +13,7 @@ constexpr int SEQUENCE_RGB = LayoutOf(Format::RGB).nSequence;
 constexpr int SEQUENCE_RGBX = LayoutOf(Format::RGBX).nSequence;
 constexpr int SEQUENCE_XRGB = LayoutOf(Format::XRGB).nSequence;
 
-// Not the others, and not one that would put a colour outside the pixel.
+// False for any other sequence, and for one that would put a colour outside the pixel.
 bool KnowsSequence(const ConstPage &page, int nSequence);
 
 // Amounts are percent: up to 100 for the blur, else up to 400. QMFBlur_8u_C1 stands in enhance/Filter.h.

@@ -1,5 +1,8 @@
 // The levels of a document: a highlight becomes white, a shadow black, and what lies between is stretched. Both are
 // found by giving up a share of the pixels at each end of the histogram or, for automatic contrast, at its outer peaks.
+// One table serves the whole page, so uneven lighting stays, and all that is lighter than the highlight is lost.
+// Without automatic contrast an S-curve follows the stretch, and a dark page without structure comes out all black. The
+// limits are tuned; callers compare bits.
 #include "base/Log.h"
 #include "enhance/gray/Levels.h"
 #include "enhance/GrayQuality.h"
@@ -49,7 +52,7 @@ bool IsPeak(const LevelCounts &counts, int i)
            std::min(counts[i - 1], counts[i + 1]) > counts[i] >> 4;
 }
 
-// The first one on the way to the middle, or the middle.
+// The first peak on the way from nFrom to level 128, or 128 when there is none.
 int OuterPeak(const LevelCounts &counts, int nFrom)
 {
     constexpr int MIDDLE = 128;
@@ -106,7 +109,8 @@ int ClippedShadow(const LevelCounts &counts, std::uint32_t unClip, int nHighligh
     return i > DARK_END ? 0 : i > nHalfway + 5 ? nHalfway : i;
 }
 
-// In single precision and pixel by pixel: on a large page the sum stalls, and which pages count as black rests on that.
+// The sum is a float and is added up pixel by pixel on purpose. On a large page it stops growing, and which pages count
+// as black depends on that.
 int MeanLevel(const ConstPage &gray)
 {
     float fSum = 0;
@@ -121,7 +125,7 @@ class DarkHills
   public:
     DarkHills(const LevelCounts &counts, std::uint32_t unLeast) : m_counts(counts), m_unLeast(unLeast) {}
 
-    // A last peak that finds no valley takes one off.
+    // A last peak that has no valley behind it lowers the count by one.
     int Count()
     {
         constexpr int MAX_HILLS = 10;

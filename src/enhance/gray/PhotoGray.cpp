@@ -1,6 +1,11 @@
 // The tones of a photograph. The histogram of a sample sorts the page into one of a dozen cases, by where its main peak
 // and its highlight peak lie, by what stands above them, and by whether the page holds print; each case builds a tone
 // table in its own way. The names of the cases are those of the log.
+//
+// The main peak is the commonest level, and the highlight peak the commonest above HighlightThreshold(). A table lifts
+// the highlights to white, stretches the occupied levels, or does both (PhotoTables.cpp). It serves the whole page, and
+// the cases have hard limits, so two scans of one picture can fall into different cases and differ in tone. All limits
+// in the Photo files are tuned; callers compare bits.
 #include "base/DeviceGroup.h"
 #include "enhance/gray/PhotoHistogram.h"
 #include "enhance/gray/PhotoLog.h"
@@ -215,7 +220,7 @@ const char *ToneBrightPage(Photo &photo)
 
 // ---- The page ----
 
-// Glare along the top and the bottom gathers on one level.
+// In the top and bottom tenth of the sample, the levels 251 to 254 (glare) become 250.
 void GatherGlare(const Page &sample)
 {
     for (int i = 0; i < sample.nHeight / 10; ++i)
@@ -224,7 +229,7 @@ void GatherGlare(const Page &sample)
                 pRow, pRow + sample.nWidth, [](std::uint8_t by) { return by > 250 && by < 255; }, 250);
 }
 
-// 0 up to 1000 pixels, and one more each time the width grows by about 35 percent.
+// 0 up to 1000 pixels, and one more each time the width grows by about 35 percent (the factor is 1 / 0.301).
 int SizeOptionOf(int nPageWidth)
 {
     return int(std::log(std::max(nPageWidth * 0.001, 1.0)) * 3.3222591362126246);

@@ -15,7 +15,8 @@ struct PhotoHistogram {
 
 int HighlightThreshold(); // highlights are the levels above it
 
-// Starts anew from these counts with a table that changes nothing. Peaks and ends go on from where they stand.
+// Starts anew from these counts with a table that changes nothing. The search for peaks and ends starts from their
+// present values.
 void Initial(PhotoHistogram &histogram, LevelCounts counts);
 
 // The two peaks once more, after the counts have moved.
@@ -54,7 +55,7 @@ constexpr int OptionOf(ToneStretch stretch, std::uint32_t unKnownDark)
 
 struct PhotoSize {
     std::uint32_t unPixels; // of the image that was counted
-    int nOption;            // each step takes a quarter as many pixels for enough
+    int nOption;            // each step divides by four the pixels that count as enough
 };
 
 // With SHADOWS, unKnownDark pixels count towards the dark end, which then gives up fewer levels.

@@ -32,7 +32,7 @@ struct Stretching {
     std::uint32_t unPixels; // against which sums are weighed
     int nEndLevels;         // so many levels beyond its first make an end of the range
 
-    // Whether the sum is a nPart-th of the pixels or more.
+    // Whether the sum is at least 1 / unPart of the pixels.
     bool Reaches(std::uint32_t unSum, std::uint32_t unPart) const { return unPart * unSum >= unPixels; }
     double Trace() const { return unPixels * 0.0001; }
     int DarkEndOf(const Range &range) const { return std::min(range.nBegin + nEndLevels, 255); }

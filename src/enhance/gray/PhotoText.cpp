@@ -51,7 +51,8 @@ bool IsFlat(Block block, int nMean, int nTopHighlight)
     return nQuartiles + sorted[nPixels - 1] - sorted[0] <= 100;
 }
 
-// Unsigned throughout: on a page that is nearly all fill, a bound above its top is never passed.
+// Adds up the weights of the dark pixels. The arithmetic is unsigned on purpose: on a page that is nearly all fill, the
+// lower bounds wrap round to huge values and no row passes them.
 struct Evidence {
     std::uint32_t unWidth, unHeight;
     std::uint32_t unBodyHeight; // without the fill rows

@@ -55,7 +55,7 @@ std::string_view TakeLine(std::string_view &text)
 
 // ---- Reading ----
 
-// The block in the middle of the list lies somewhere.
+// A plausibility check: the block in the middle of the list must have a position other than 0.
 bool ListsBlocks(const std::string &text, int nResolution, int nBlocks)
 {
     const IniFile ini(text);
@@ -168,7 +168,8 @@ std::int32_t IM_ReadBlockArrays(const CalibrationFiles &files, int nResolution, 
 
 bool WriteCalibration(const CalibrationFiles &files, int nResolution, const ChartBlocks &chart)
 {
-    // Beside the old files first: a full disk must not cost the calibration that there is.
+    // The new files are written under other names and then renamed, so that a full disk does not destroy the old
+    // calibration.
     const std::string newMain = files.Main() + ".new", newBlocks = files.Blocks(nResolution) + ".new";
     const bool bWritten = WriteIMPData(newMain, TextOf(files.Main()), nResolution, chart) &&
                           WriteIMVData(newBlocks, nResolution, chart) &&

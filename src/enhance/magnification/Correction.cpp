@@ -1,6 +1,9 @@
 // The page is cut into blocks of the sizes that the scanner gave the chart's, laid out from the middle, and each inner
 // block is brought to the standard size: lines at even distances are dropped, or put in as the mean of their
-// neighbours. Nothing else is resampled, so print stays as sharp as it was.
+// neighbours. Nothing else is resampled, so print stays as sharp as it was. The correction is in whole pixels per
+// block, and the first and last block of each axis stay as they are. One row and one column of the chart stand for all,
+// so an error that changes along both axes at once is not corrected. The log texts of this folder stay as they are
+// worded: support searches for them.
 #include "base/Log.h"
 #include "base/Threads.h"
 #include "enhance/Magnification.h"
@@ -221,6 +224,7 @@ PageBuffer IM_ReviseImage(const ConstPage &src, int nResolution, const IMCalibra
 
 // ---- Which pages are corrected ----
 
+// The sizes are the largest that feeder and flatbed take, in inches.
 bool FitsUnit(const ConstPage &page, bool bFeeder, int nResolution)
 {
     if (nResolution < 1 || nResolution > 32000)

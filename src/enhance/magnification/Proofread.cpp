@@ -1,5 +1,7 @@
 // Measures a scan of the chart, a dark grid of 24 mm squares. The first crossing is looked for where the type of chart
-// has it; from there one walk across and one down, half a square beside the lines, meet all the others.
+// has it; from there one walk across and one down, half a square beside the lines, meet all the others. A line is the
+// darkest pixel within a window on a single row or column, so it is exact to a pixel at best, and a darker speck on the
+// walk is taken for the line. The chart must lie straight.
 #include "base/Log.h"
 #include "enhance/Magnification.h"
 #include "enhance/magnification/CalibrationFiles.h"
@@ -76,7 +78,7 @@ Seat InitPreprocess(const ConstPage &chart, Seat seat, int nMask, const Pitch &p
 struct GridLines {
     Buffer<int> places;
     int nCount = 0;
-    int nBound = 0; // one more, too near the end for the walk; or the end
+    int nBound = 0; // a last line too near the end for the walk, or else the end of the track
 
     // The first that lies more than half a square on; the place itself when there is none.
     int NextAfter(int nPlace, const Pitch &pitch) const
@@ -162,6 +164,7 @@ std::int32_t MeasureChart(ChartBlocks &blocks, const ConstPage &chart, const Cha
 std::int32_t Proofread_Main(const ConstPage &chart, int nResolution, int nChartType, const std::string &folder)
 {
     const LogScope scope(LOG_API, LOG_HERE, PROOFREAD_STEP);
+    // "tpye" stays: support searches logs for it.
     if (nChartType != 1 && nChartType != 2) {
         QM_LOG_AT(LOG_API, "no chart tpye error!\n");
         return ERR_NOTSUPPORT;

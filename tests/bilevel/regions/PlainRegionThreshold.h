@@ -522,10 +522,10 @@ inline Bytes ThresholdStrips(Page &page, const PaperRect &area, int nSensitivity
 
 // All together
 
-enum Road { NOT_TAKEN, BLANK, SHARP, REGIONS, FLAT_AREAS };
+enum Path { NOT_TAKEN, BLANK, SHARP, REGIONS, FLAT_AREAS };
 
 struct Result {
-    Road road = NOT_TAKEN;
+    Path path = NOT_TAKEN;
     Bytes gray;               // W * H
     std::uint8_t byThreshold; // parts it into black and white
 };
@@ -575,7 +575,7 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
         absBlack += absBlack + context.nSensitivity < context.peak[1] ? 5 : 0;
         for (int y = 0; y < page.H; ++y)
             result.gray.insert(result.gray.end(), page.Pixel(y, 0), page.Pixel(y, 0) + page.W);
-        result.road = SHARP;
+        result.path = SHARP;
         result.byThreshold = std::uint8_t(absBlack);
         return result;
     }
@@ -583,7 +583,7 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
     if (page.hor * page.ver >= 8)
         Connect2(flat.data(), page.hor, page.ver);
     if (page.hor * page.ver < 8 || !RegionThresholds(page, flat.data(), context)) {
-        result.road = FLAT_AREAS;
+        result.path = FLAT_AREAS;
         steps.cells = Copy(flat);
         steps.classes = Copy(page.classes);
         steps.regions = Copy(page.region);

@@ -81,10 +81,10 @@ Bytes Threshold(const DrawnPage &page, NIDATA *pNi)
     return result;
 }
 
-Bytes ReferenceOf(const DrawnPage &page, int nReduction, int nMargin, int *pnRoads)
+Bytes ReferenceOf(const DrawnPage &page, int nReduction, int nMargin, int *pnPaths)
 {
     const reference::Result result = reference::Threshold(page.pixels.data(), page.ni, nReduction, nMargin);
-    ++pnRoads[result.road];
+    ++pnPaths[result.path];
     Bytes pixels;
     for (std::size_t y = 0; y < page.ni.InImage.Line; ++y)
         for (std::size_t x = 0; x < page.ni.InImage.Pixel / 8 * 8; ++x)
@@ -109,7 +109,7 @@ TEST_F(RegionThreshold, GivesTheBitsOfTheReference)
 {
     std::mt19937 random(1);
     const auto upTo = [&](int n) { return int(random() % unsigned(n + 1)); };
-    int roads[5]{};
+    int paths[5]{};
     for (int i = 0; i < 96; ++i) {
         const auto &resolution = RESOLUTIONS[std::size_t(i) % std::size(RESOLUTIONS)];
         const Sheet drawn{.nWidth = 20 + upTo(240),
@@ -131,20 +131,20 @@ TEST_F(RegionThreshold, GivesTheBitsOfTheReference)
         SetTeamSize(1 + i % 5);
         NIDATA ni;
         SCOPED_TRACE(i);
-        EXPECT_TRUE(Threshold(page, &ni) == ReferenceOf(page, resolution.nReduction, resolution.nMargin, roads));
+        EXPECT_TRUE(Threshold(page, &ni) == ReferenceOf(page, resolution.nReduction, resolution.nMargin, paths));
     }
-    for (const reference::Road road : {reference::SHARP, reference::REGIONS, reference::FLAT_AREAS})
-        EXPECT_GT(roads[road], 0);
+    for (const reference::Path path : {reference::SHARP, reference::REGIONS, reference::FLAT_AREAS})
+        EXPECT_GT(paths[path], 0);
 }
 
 TEST_F(RegionThreshold, JoinsTheTilesOfWidePages)
 {
     std::mt19937 random(2);
-    int roads[5]{};
+    int paths[5]{};
     for (const auto &[nWidth, nResolution] : {std::pair(4200, 100), std::pair(8300, 300)}) {
         const DrawnPage page = Draw({.nWidth = nWidth, .nHeight = 60, .nResolution = nResolution}, random);
         NIDATA ni;
-        EXPECT_TRUE(Threshold(page, &ni) == ReferenceOf(page, nResolution / 100, nResolution == 100 ? 4 : 8, roads));
+        EXPECT_TRUE(Threshold(page, &ni) == ReferenceOf(page, nResolution / 100, nResolution == 100 ? 4 : 8, paths));
     }
 }
 

@@ -12,7 +12,7 @@ namespace blank
 {
 constexpr std::uint8_t PAINTED = 255; // backing in the reduced page: no edge counts beside it
 constexpr Resolution REDUCED_DPI = {50, 50};
-constexpr int REACHES_PER_SIDE = 16; // a region reaches this part of the longer side from its seed
+constexpr int REACHES_PER_SIDE = 16; // a region reaches 1/16 of the page's longer side from its seed
 
 // What follows from the caller's sensitivity and the resolution.
 struct Limits {
@@ -20,9 +20,9 @@ struct Limits {
     int nThresholdOfTransition; // and on the page a transition,
     int nThresholdOfGradation;  // if one of them is darker than this
     int nAreaTH;                // pixels of the page that content must cover
-    double dResolutionArea;     // the most of them for each point of the largest region
+    double dResolutionArea;     // the most pixels that the largest region may cover per point
     int nMinWidth, nWidth20mm;  // 0.8 and 20 mm in pixels of the page
-    int nMostPoints;            // a page with more is not looked at closely
+    int nMostPoints;            // with more points the page is not blank, unless they are grain
 };
 
 Limits LimitsFor(const Job &job);
@@ -47,7 +47,7 @@ struct Tones {
     int nBackgroundPeak = 255;      // a backing of one single level; 255 for none
     int nPeaks = 0;                 // may be more than the three that are kept
     Peak first, second, third;      // from dark to bright
-    int nValley = 0;                // behind the first; 0 for none
+    int nValley = 0;                // the level of the valley after the first peak; 0 for none
     int nMaxHistIndex = 0;          // the most frequent level, or the paper's once that is known
     int nPaperLevel = 0, nBackLevel = 0;
     std::optional<EdgeBand> edgeBand;
@@ -57,7 +57,7 @@ struct Point {
     int x, y;
 };
 
-// Counts on when it is full.
+// A point is a pixel of the reduced page that lies on an edge. Once the list is full, further points are only counted.
 struct PointList {
     Buffer<Point> points;
     int nRoom = 0;
@@ -110,28 +110,28 @@ bool PaintBacking(const Page &reduced, int nBacking, Tones &tones);
 // Nothing without memory.
 std::optional<Information> FindInformation(const Analysis &analysis);
 
-// Uses the information up.
+// Gives the verdict. It overwrites the map and the count of points on the way.
 BlankVerdict JudgeInformation(const Analysis &analysis, Information &information);
 
 // The two tests of a region that the last step makes: on a two-level image of the reduced page, and on the page itself.
 bool IsDenseInLevels(const ConstPage &levels, int nEdgeMargin, const ContentRegion &region, bool bLargest);
-// llAreaSum runs over the regions of a page, from 0 on.
+// llAreaSum adds up the areas of a page's dense regions from call to call. The caller starts it at 0.
 bool IsContentOnPage(const Analysis &analysis, const Information &information, const ContentRegion &region,
                      bool bLargest, std::int64_t &llAreaSum);
 
-// Beyond an edge lies the pixel at that edge.
+// The level of a pixel, with the coordinates clamped to the page.
 inline int LevelNear(const ConstPage &gray, int x, int y)
 {
     return gray.Row(std::clamp(y, 0, gray.nHeight - 1))[std::clamp(x, 0, gray.nWidth - 1)];
 }
 
-// The lowest of equally frequent ones.
+// Of levels that are equally frequent it gives the lowest.
 inline int MostFrequentLevel(const Histogram &histogram)
 {
     return int(std::ranges::max_element(histogram) - histogram.begin());
 }
 
-// Of the levels from nFrom up to, not including, nTo, as far as there are such.
+// The pixels with levels from nFrom up to, not including, nTo. The range is clamped to the histogram.
 inline std::int64_t CountOfLevels(const Histogram &histogram, int nFrom, int nTo)
 {
     std::int64_t llCount = 0;

@@ -62,7 +62,7 @@ PaperChoice ChoosePaper(const ColumnProfile &profile, const Tones &tones, int nB
     return {.bDarkerPeak = false, .bSure = false};
 }
 
-// False for a mere guess.
+// Sets the levels of paper and backing. Returns false when the choice between the two peaks is only a guess.
 bool SeparateTwoPeaks(const ConstPage &reduced, int nBacking, Tones &tones)
 {
     if (tones.nValley == 0 || (tones.first.nLevel < 20 && tones.nValley < 35)) {
@@ -96,7 +96,7 @@ void MarkRow(const std::uint8_t *pLevels, std::uint8_t *pMap, int nWidth, int nC
         pMap[x] = (pLevels[x] < nCut) == bPaperBelow ? PAPER : NO_PAPER;
 }
 
-// The paper's side of the valley.
+// Marks as paper the pixels whose level lies on the paper's side of the valley.
 void MapPaper(const ConstPage &reduced, const Tones &tones, const Page &map)
 {
     const int nPaper = tones.nPaperLevel, nBack = tones.nBackLevel;
@@ -126,7 +126,7 @@ void MapEdgeBand(const ConstPage &reduced, const EdgeBand &band, const Page &map
 
 enum class Side { LEFT, RIGHT, TOP, BOTTOM };
 
-// A gray page as one sees it from one of its sides: lanes that lead inwards.
+// A gray page seen from one of its sides. A lane is a row or a column that leads inwards from that side.
 struct Lanes {
     std::uint8_t *pFirst;
     std::ptrdiff_t nAcross, nInwards;
@@ -155,7 +155,7 @@ Lanes LanesFrom(Side side, const Page &gray)
     }
 }
 
-// From the end of the page to four lines beyond the band, or as far as the band was looked for.
+// Paints each column from the end of the page to four lines beyond the band, or as far as the band was looked for.
 void PaintEdgeBand(const Page &reduced, const Page &paperMap, bool bTop)
 {
     const Side side = bTop ? Side::TOP : Side::BOTTOM;
@@ -194,7 +194,8 @@ bool ShrinkPaper(const Page &map)
     return true;
 }
 
-// Clear backing behind, and more than a lone pixel of paper ahead.
+// True for the last backing pixel of a lane: there is only backing behind it, and more than a lone pixel of paper
+// ahead.
 bool IsLastBeforePaper(const Lanes &map, int nLane, int nDepth)
 {
     const auto isPaper = [&](int nAside, int nAhead) { return map.At(nLane + nAside, nDepth + nAhead) == PAPER; };
@@ -202,7 +203,8 @@ bool IsLastBeforePaper(const Lanes &map, int nLane, int nDepth)
            (isPaper(-1, 1) || isPaper(-1, 2) || isPaper(0, 2) || isPaper(1, 1) || isPaper(1, 2));
 }
 
-// Inwards as far as the paper. The outermost lanes, and two pixels of every other, always go.
+// Paints each lane inwards as far as the paper. The two outermost lanes, and the first two pixels of all others, are
+// always painted.
 void PaintFrom(Side side, const Page &reduced, const Page &paperMap)
 {
     const Lanes page = LanesFrom(side, reduced), map = LanesFrom(side, paperMap);
@@ -222,7 +224,8 @@ void PaintFrom(Side side, const Page &reduced, const Page &paperMap)
     }
 }
 
-// Whole lines, up to the innermost of the first nSearched that is painted anywhere but near its ends.
+// Makes the painted edge straight. Of the first nSearched lines it finds the innermost that has paint away from the
+// corners, and paints all lines up to that one from side to side.
 void StraightenEnd(Side side, int nSearched, const Page &reduced)
 {
     constexpr int CORNER = 17;

@@ -1,6 +1,12 @@
 // The current method works on a gray copy of about 50 dpi. Its histogram tells paper from backing; the backing is
 // painted over; the edges that remain are gathered into regions; and one region that looks like print on the page
 // itself makes the page not blank.
+//
+// The copy is made by picking pixels, not by averaging them, so a hairline can fall between the samples. A border of up
+// to 19 pixels of the copy (about 10 mm) is not searched. A page with fewer than 15 edge points is blank whatever they
+// show. On an uncropped scan with much dark backing, the backing can pass for the paper and hide the print.
+//
+// The limits and factors in this folder are tuned. Callers compare verdicts, so they stay as they are.
 #include "analysis/blank/current/Analysis.h"
 #include "analysis/blank/size/BySize.h"
 #include "image/DebugImage.h"
@@ -15,6 +21,7 @@ namespace
 std::atomic<std::uint32_t> unPagesSeen;
 
 constexpr double INCHES_PER_MM = 0.03937007874015748;
+// A page whose longer side has fewer pixels is analysed at its full size.
 constexpr int SMALLEST_REDUCED_SIDE = 600;
 
 constexpr struct {
@@ -36,7 +43,8 @@ int ThresholdOfDifference(double dUser)
     return dUser < 85.0 ? 35 : int(50.0 - dUser * 0.5 + 10.0);
 }
 
-// From a 900th of the page down to nothing.
+// The area that content must cover: 1/900 of the page up to sensitivity 1, falling to 1/4500 at 30, and none above
+// that.
 int AreaThreshold(const ConstPage &page, double dUser)
 {
     const double dPixels = double(page.nWidth) * page.nHeight;
@@ -115,6 +123,8 @@ BlankVerdict Analyse(const Job &job, int nBacking)
     return information ? JudgeInformation(analysis, *information) : LOW_MEMORY;
 }
 
+// The function name "5", here and in blank_page2, and "Blackground" look like slips. They stay: support searches logs
+// for them.
 BlankVerdict JudgeByRegions(const Job &job, int nBacking)
 {
     QM_LOG_AS(LOG_PLAIN, "5", "in , resolution= %d, width= %d, height= %d\n", job.nDpi, job.page.nWidth,

@@ -1,6 +1,10 @@
-// From points to a verdict. Very few or very many decide by their number; the others are gathered into regions, which
-// are tested one by one. Dark paper hides its edges from the fixed threshold of the points, so there a two-level image
-// gets its say.
+// From edge points to a verdict. A page with very few points is blank and one with very many is not, unless they are
+// only the grain of the paper. In between, lone specks are removed, the other points are gathered into regions, and the
+// regions are tested one by one. On dark paper print has too little contrast for the fixed threshold that makes a
+// point. There the page is also cut into black and white just below the paper's level, and that image decides if it has
+// at least as many points.
+//
+// All counts and levels in this file are tuned; callers compare verdicts.
 #include "analysis/blank/current/Analysis.h"
 #include "image/DebugImage.h"
 #include "image/levels/ProfilePeaks.h"
@@ -28,7 +32,8 @@ std::int64_t CountBesidePeak(const Tones &tones, const Histogram &inner, int nLe
     return CountOfLevels(inner, 0, nTo >= 10 ? nTo - 10 : nTo);
 }
 
-// Points all over the page, but one even peak and next to nothing beside it: the grain of the paper.
+// True when the points are only the grain of the paper: there are very many, but the histogram has one nearly symmetric
+// peak and next to no pixels beside it.
 bool IsOnlyTexture(const Analysis &analysis, const Information &information)
 {
     const std::int64_t llPoints = information.list.llCount;
@@ -46,7 +51,8 @@ bool IsOnlyTexture(const Analysis &analysis, const Information &information)
     return llBeside < 30 && std::abs(int(unRight) - int(unLeft)) <= (llPoints > 8000 ? 20 : 16);
 }
 
-// Alone, with one neighbour, or with two and nothing else near. The sums also see the marks of the regions.
+// Erases a speck from the map: a point with at most one neighbour, or with two and no other point near. Points that
+// have joined a region carry its mark in place of 0, which changes the sums for the points after them.
 bool WipeIfSpeck(const Page &map, Point point)
 {
     const auto at = [&](int dx, int dy) { return LevelNear(map, point.x + dx, point.y + dy); };
@@ -74,7 +80,8 @@ class Regions
     explicit operator bool() const { return bool(m_table); }
     int MostPoints() const { return m_nCount > 0 ? m_table[m_nLargest].nPoints : 0; }
 
-    // To the first region whose seed is within reach, or as the seed of a new one. Gives its index.
+    // Adds the point to the first region whose seed is within reach, or makes it the seed of a new one. Returns the
+    // region's index.
     int Add(Point point)
     {
         const auto distance = [&](Point seed) { return std::abs(point.x - seed.x) + std::abs(point.y - seed.y); };
@@ -109,7 +116,7 @@ class Regions
     int m_nCount = 0, m_nLargest = 0;
 };
 
-// Nothing where the number does not tell.
+// The verdict by the number of points alone, or nothing when the regions have to be tested.
 std::optional<BlankVerdict> JudgeByNumber(const Analysis &analysis, std::int64_t llPoints, int nMostOnCleanedPage)
 {
     if (analysis.tones.bAfterGrayQuality)
@@ -145,7 +152,7 @@ BlankVerdict JudgePoints(const Analysis &analysis, const Information &informatio
     }));
 }
 
-// Black below about 86 % of a level just under the paper's.
+// A two-level image: black below about 86 % (220 / 255) of a level just under the paper's.
 PageBuffer CutBelowPaper(const ConstPage &reduced, int nPaper)
 {
     PageBuffer levels = MakePage(reduced.nWidth, reduced.nHeight);

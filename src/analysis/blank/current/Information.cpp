@@ -7,6 +7,7 @@ namespace blank
 {
 namespace
 {
+// The mean level of 5 x 5 pixels (0.04 is 1/25).
 int MeanOfBlock(const ConstPage &reduced, int xLeft, int yTop)
 {
     int nSum = 0;
@@ -16,7 +17,8 @@ int MeanOfBlock(const ConstPage &reduced, int xLeft, int yTop)
     return int(nSum * 0.04);
 }
 
-// Some side of the page has another tone than the paper, and it is no even frame.
+// True when some side of the page has another tone than the paper, unless three or all four sides share that tone, as a
+// frame does.
 bool HasOddEdge(const ConstPage &reduced, int nPaper)
 {
     const int xMiddle = reduced.nWidth / 2 + 5, yMiddle = reduced.nHeight / 2;
@@ -35,6 +37,7 @@ bool HasOddEdge(const ConstPage &reduced, int nPaper)
     return bAnyFar && !bAllRound && !bThreeSides;
 }
 
+// The width of the border in which no points are looked for, in pixels of the reduced page.
 int EdgeMargin(const Analysis &analysis)
 {
     const ConstPage reduced = analysis.reduced;
@@ -77,7 +80,7 @@ void CollectPoints(const Analysis &analysis, Information &information)
     }
 }
 
-// Single levels that stand out of a well filled stretch, other than the two peaks.
+// Flattens single levels that stand out from well filled neighbours. The two peaks stay.
 void FlattenSpikes(Histogram &counts, const Tones &tones)
 {
     for (int i = 1; i <= 254; ++i) {

@@ -1,5 +1,5 @@
-// Whether a region is print or a few specks: print makes a quarter of the lines or of the columns of its box cross
-// several edges.
+// Whether a region is print or a few specks. In print, more than a quarter of the lines, or of the columns, of the
+// region's box cross several edges each.
 #include "analysis/blank/current/Analysis.h"
 
 #include <cstdlib>
@@ -8,11 +8,11 @@ namespace blank
 {
 namespace
 {
-constexpr int STRONG = 4;      // transitions of a line or column that counts
-constexpr int GLARE = 250;     // a line or column with a brighter pixel does not
+constexpr int STRONG = 4;      // a line or column counts from so many transitions on
+constexpr int GLARE = 250;     // a line or column with a brighter pixel never counts
 constexpr int SHADOW_STEP = 6; // levels between the two sides of a sheet's edge
 
-// Without its right and bottom.
+// The right column and the bottom line are not part of the box.
 struct Box {
     int nLeft, nTop, nRight, nBottom;
 
@@ -58,7 +58,8 @@ bool IsTransition(const std::array<int, 3> &one, const std::array<int, 3> &other
     return false;
 }
 
-// Of nLength pixels, those that make a transition with the next one or the third; none where there is glare.
+// Counts, up to STRONG, the pixels of a line or column that make a transition with the next pixel or the third from
+// them. Returns 0 when it meets glare.
 int CountTransitions(const Triples &page, Point at, Point step, int nLength, const Limits &limits)
 {
     int nTransitions = 0;
@@ -99,7 +100,7 @@ bool HasDenseLines(const Triples &page, const Box &box, const Limits &limits)
     return nStrong >= box.LineQuota();
 }
 
-// Of green, or gray; nothing for a box without pixels.
+// The mean of the green channel or of the gray level; nothing for a box without pixels.
 std::optional<int> MeanLevel(const Triples &page, const Box &box)
 {
     if (box.nLeft >= box.nRight || box.nTop >= box.nBottom)
@@ -111,7 +112,8 @@ std::optional<int> MeanLevel(const Triples &page, const Box &box)
     return int(llSum / (std::int64_t(box.Width()) * box.Height()));
 }
 
-// On a backing that is not black: one edge right through the box, near an end of the page, with another tone beyond it.
+// True when the region is only the shadow of the sheet's edge. The backing is not black, the box lies within 20 mm of
+// an end of the page, an edge crosses most of its columns, and the tones above and below it differ.
 bool IsShadowOfSheet(const Analysis &analysis, std::int64_t llPoints, const Box &box, int nWeakColumns)
 {
     const ConstPage &page = analysis.job.page;

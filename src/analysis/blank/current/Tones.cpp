@@ -9,7 +9,7 @@ namespace blank
 {
 namespace
 {
-constexpr int SPIKE = 20000;      // pixels that one level has more than the next: no sensor gives that
+constexpr int SPIKE = 20000;      // a level with so many more pixels than its neighbours is a fill
 constexpr int PEAK_DISTANCE = 10; // levels; nearer peaks are one
 constexpr int BAND_INSET = 29;    // columns at either side that an edge band is not looked for in
 constexpr int BRIGHT_BACKING = 171;
@@ -37,7 +37,8 @@ DarkPart DarkPartOf(const ConstPage &band)
     return {nFoot, CountOfLevels(histogram, 0, nFoot + 1)};
 }
 
-// At the end of the page that has more dark pixels, if these would fill fewer than four lines.
+// The band lies at the end of the page that has more dark pixels. There is none when these would fill four lines or
+// more.
 std::optional<EdgeBand> FindEdgeBand(const ConstPage &reduced)
 {
     const int nColumns = reduced.nWidth - 2 * BAND_INSET;
@@ -61,7 +62,8 @@ void TakeAsBlackAndWhite(Tones &tones, int nBacking)
     tones.nValley = nBacking < 128 ? 20 : 250;
 }
 
-// Such as a backing that was filled in. Gives the last level that was one, or 255.
+// Removes the spikes that artificial fills, such as a filled-in backing, leave in the histogram. Returns the level of
+// the brightest spike, or 255 for none.
 int RemoveSpikes(Histogram &counts)
 {
     if (counts[0] - counts[1] > SPIKE)
@@ -98,7 +100,7 @@ bool IsValley(const Histogram &counts, int i)
            counts[i + 1] <= counts[i + 2];
 }
 
-// One that lies near a known peak takes the place of the latest.
+// A peak that lies near a known one is not counted: it replaces the peak that was found last.
 void AppendPeak(Tones &tones, Peak peak)
 {
     const std::array slots = {&tones.first, &tones.second, &tones.third};
@@ -111,7 +113,8 @@ void AppendPeak(Tones &tones, Peak peak)
         *slots[tones.nPeaks - 1] = peak;
 }
 
-// A peak at the dark end, which the search cannot see. Alone, or as a fourth, it is only counted.
+// Adds a peak at level 0 or 1, where IsPeak cannot see one. If it is the only peak, or the fourth, it is counted but
+// not stored.
 void PrependPeak(Tones &tones, int nCount)
 {
     ++tones.nPeaks;
@@ -183,7 +186,8 @@ void LogPeaks(const Tones &tones, int nHighest)
     QM_LOG_AT(LOG_PLAIN, "in , NumOfPeak= %d\n", tones.nPeaks);
 }
 
-// Where the page ends in lines of that level, they go, and the two before them, which hold the sheet's edge.
+// The height of the page without the lines of the fill level at its end, and without the two lines before these, which
+// hold the sheet's edge.
 int HeightWithoutFilledLines(const ConstPage &reduced, int nFillLevel)
 {
     for (int y = reduced.nHeight - 1; y >= 0; --y) {

@@ -1,5 +1,6 @@
-// Headers and footers: a band of the height of a window near either end of the page. Each of its rows lays windows from
-// the paper's edge to the middle, and adds up those that begin on something dark.
+// The search for headers and footers, in a band one window high near each end of the page. For each row of a band,
+// windows are laid from the paper's edge to the middle of the page, and the transitions are added up over those windows
+// that begin on a dark pixel.
 #include "analysis/blank/earlier/Steps.h"
 
 #include "platform/Vectors.h"
@@ -41,8 +42,8 @@ VECTOR_FORMS void AddTransitions(const std::uint8_t *pFrom, const std::uint8_t *
         punCounts[x] += SumOfColours<BYTES>(pFrom + x * BYTES) > SumOfColours<BYTES>(pTo + x * BYTES) + nDrop;
 }
 
-// For every x up to the width, the band's transitions in the columns before it. The rows lay their windows over the
-// same pixels again and again, and so each is a difference of two of these.
+// Prefix sums: punBefore[x] is the number of the band's transitions in the columns before x. Every row lays its windows
+// over the same pixels again, and with these sums a window costs one subtraction.
 void SumTransitions(const Search &search, const Bounds &band, bool bRightwards, std::uint32_t *punBefore)
 {
     const ConstPage &page = search.page;
@@ -104,7 +105,7 @@ bool HasContent(const Search &search, const BandHalf &half, std::optional<int> &
 BlankVerdict SearchBands(const Search &search)
 {
     const Buffer<std::uint32_t> before = MakeBuffer<std::uint32_t>(search.page.nWidth + 1);
-    // A page lower than one window has no bands; callers know that as a lack of memory.
+    // A page lower than one window has no bands; callers expect that to be reported as a lack of memory.
     if (!before || search.nWindowHeight > search.page.nHeight)
         return LOW_MEMORY;
     std::optional<int> leftEdge, rightEdge; // a colour page keeps them from the base band to the top band

@@ -1,5 +1,10 @@
-// The earlier method calls a page blank when two tests find nothing: a quick search for transitions in a few bands and
-// along a few lines, and then a measure of all that stands out of its surroundings.
+// The earlier method calls a page blank when two tests find nothing. The first is a quick search for transitions, which
+// are drops of brightness from one pixel to another nearby. It counts them in windows along a band at each end of the
+// page (Bands.cpp) and along a few lines through each quadrant (Quadrants.cpp). The second scores all that stands out
+// from its surroundings, at 200 dpi or less as a rule (LocalVariance.cpp).
+//
+// Print that no band or line meets, and that is too little for the score, goes unseen. The method wants a cropped page.
+// The limits and factors in this folder are tuned; callers compare verdicts.
 #include "analysis/blank/Converters.h"
 #include "analysis/blank/earlier/Steps.h"
 #include "analysis/blank/size/BySize.h"
@@ -40,6 +45,7 @@ Levels LevelsFor(bool bColor, bool bKeenest, const Ground &ground)
     return ground.nLevel > 165 ? Levels{180, 57, 190} : Levels{180, 25, 137};
 }
 
+// How many columns are scanned in a quadrant: 1 at BlankThreshold 0, 3 at 50, and half the page's width at 100.
 int VerticalLines(double dUser, int nWidth)
 {
     if (dUser == 0.0)

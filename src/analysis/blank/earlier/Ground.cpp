@@ -22,7 +22,8 @@ std::int64_t SumOfBytes(const ConstPage &part)
     return llSum;
 }
 
-// To the first and the last sample whose level(position) is no backing, if there is one.
+// Moves nFirst and nLast to the first and the last sample whose level(position) is brighter than backing. Without such
+// a sample they stay.
 template <class Level> void Narrow(int &nFirst, int &nLast, int nLength, Level level)
 {
     bool bFound = false;
@@ -42,7 +43,8 @@ void LogSamples(const Bounds &found)
     QM_LOG(TEST_VALUES, "Right Index jend=%d\n", found.nRight);
 }
 
-// The band is the rows at the end that begin with the level which the page ends in.
+// The height of the page without the band of backing at its end: the rows that begin with the level of the page's last
+// byte.
 int RowsAboveBand(const ConstPage &page, int nCorner)
 {
     const int nTolerance = page.IsColor() ? 0 : 1;
@@ -61,7 +63,8 @@ Histogram SampleLevels(const ConstPage &page, int nRows)
     return histogram;
 }
 
-// Three for every pair of levels round the peak that both occur.
+// A measure of the peak's width: 3 for each distance from the peak at which the levels on both sides occur, and 58 at
+// most.
 int PeakWidth(const Histogram &histogram, int nPeak)
 {
     for (int i = 1; i <= 20; ++i)

@@ -35,7 +35,7 @@ struct Block {
     }
 };
 
-// The lowest level from 1 on that so many pixels do not exceed.
+// The lowest level, from 1 on, up to which there are nRank pixels.
 int LevelOfRank(const Histogram &histogram, int nRank)
 {
     int nLevel = 1;

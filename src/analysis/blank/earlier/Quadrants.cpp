@@ -1,5 +1,6 @@
-// Print anywhere else on the page. A quadrant is crossed by a column and a row, then its outer quarter is, and so on
-// into the corner. Where such a line leaves the level of the ground, the transitions of a window are counted.
+// The search for print in the body of the page. Each quadrant is scanned along some columns and a row, then its outer
+// quarter along one column and one row, and so on into the corner. Wherever such a line leaves the level of the ground
+// (the paper), the transitions in a window are counted.
 #include "analysis/blank/earlier/Steps.h"
 
 #include "platform/Vectors.h"
@@ -22,7 +23,7 @@ struct LevelRange {
     }
 };
 
-// Drops onto something that is not the ground.
+// Counts the drops of brightness that end on a pixel which does not have the level of the ground.
 template <int BYTES>
 VECTOR_FORMS int CountTransitions(const std::uint8_t *pFrom, const std::uint8_t *pTo, int nPixels, int nDrop,
                                   LevelRange ground)

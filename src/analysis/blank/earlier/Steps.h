@@ -26,7 +26,7 @@ inline Bounds BoundsOf(const ConstPage &page)
     return {0, 0, page.nWidth - 1, page.nHeight - 1};
 }
 
-// What is brighter than a dark backing, to a thirtieth of the page.
+// The bounds of what is brighter than a dark backing, exact to a thirtieth of the page.
 Bounds crop(const ConstPage &page);
 
 // The level that most of the page has.
@@ -47,7 +47,7 @@ struct Search {
     int nWindowWidth, nWindowHeight;
     int nBorder;        // pixels round the page in which the quadrants count nothing
     int nJump;          // from a pixel to the one that it is compared with
-    int nDrop;          // which must be darker by more than this, in the sum of its colours
+    int nDrop;          // that pixel must be darker by more than this, in the sum of its colours
     int nWhitePoint;    // a window of a band is counted when it begins with a darker pixel
     int nLimitPoint;    // paper is brighter
     int nQuadrantLimit; // the densities that mean content
@@ -75,10 +75,10 @@ template <int BYTES> int SumOfColours(const std::uint8_t *pPixel)
 
 Search PlanSearch(const ConstPage &page, int nDpi, double dUser, int nBacking);
 
-// In a band near the bottom and one near the top, from both sides towards the middle.
+// Searches a band near the bottom and one near the top, from both sides towards the middle.
 BlankVerdict SearchBands(const Search &search);
 
-// Along lines that close in on a corner of the page.
+// A quadrant is searched along lines that close in on its corner of the page.
 enum class Quadrant { BOTTOM_RIGHT, BOTTOM_LEFT, TOP_LEFT, TOP_RIGHT };
 BlankVerdict CountTransitionNumber(const Search &search, Quadrant quadrant);
 

@@ -1,4 +1,7 @@
-// The size of a page as a Group 4 file. A gray page is cut where its histogram flattens out below the paper's peak.
+// Blank by size: a page is blank when its Group 4 file would be smaller than the caller's reference. The code bits are
+// counted, not written, and the count stops once the file is too large. A gray page is first thresholded where its
+// histogram flattens out below the paper's peak, at 128 at most. Print lighter than that adds nothing to the size, and
+// dark specks add to it as print does. The limits for the foot of the peak are tuned; callers compare verdicts.
 #include "analysis/blank/size/BySize.h"
 
 #include "bilevel/g4/G4Encoder.h"

@@ -1,3 +1,6 @@
+// A block is thresholded into a plane, and the contours of its ink are traced: outlines and holes. An outline that the
+// block holds whole is a character, and those of 1 to 15 mm give the direction of the lines. Contours of more than 999
+// points are passed over, and a block keeps 1,000 outlines at most.
 #include "analysis/orientation/blocks/BlockReader.h"
 
 #include "analysis/orientation/blocks/BlockInk.h"
@@ -16,8 +19,8 @@ constexpr int MAX_HOLES = 20;
 constexpr int MAX_CANDIDATE_MM = 15;
 constexpr double INCHES_PER_MM = 0.03937007874015748;
 
-// Every point of a contour has a side of a pixel to itself, and the frame leaves room for the closing points: the table
-// never has to grow.
+// Each contour point uses up one side of a pixel, and the empty frame of the plane leaves room for the points that
+// close the contours. So the table of points never has to grow.
 constexpr int MAX_POINTS = 2 * PLANE_SIDE * PLANE_SIDE;
 
 constexpr std::uint8_t START_ABOVE = 1, START_BELOW = 5;
@@ -45,7 +48,8 @@ bool Admits(const AOPSearchArea &area, const OrientationArea &box)
            (box.nLeft > out.nRight || box.nRight < out.nLeft || box.nTop > out.nBottom || box.nBottom < out.nTop);
 }
 
-// Not cut by the frame, and not one that the blocks of the plain grid have seen whole.
+// False for an outline that touches the frame of the block. A block on a seam keeps only outlines that cross the seam:
+// the blocks of the plain grid have seen the others whole.
 bool BelongsToBlock(const SCContourRecord &outline, const AOPBlock &block)
 {
     constexpr int FIRST = 1, LAST = PLANE_SIDE - 2, SEAM = PLANE_SIDE / 2;
@@ -116,7 +120,8 @@ void BlockReader::AOPTraceContours(const AOPSearchArea &area)
 
 void BlockReader::ChooseCharacters(const AOPBlock &block, int nDpi)
 {
-    // In pixels of the page, although the plane's are measured: from 600 dpi on only larger print is a candidate.
+    // The limits are in pixels of the page, but the outlines are measured in those of the reduced plane. From 600 dpi
+    // on, print must therefore be larger to be a candidate.
     const int nSmallest = int(nDpi * INCHES_PER_MM), nLargest = int(nDpi * MAX_CANDIDATE_MM * INCHES_PER_MM);
     m_nCharacters = m_nCandidates = 0;
     for (const SCContourRecord &outline : std::span(m_contours.outer.records.get(), m_contours.outer.count)) {

@@ -1,5 +1,7 @@
-// Neighbours of like size lie along a line or across the lines. Of these two directions the right one is that in which
-// the characters, seen end on, leave the clearest gaps.
+// The direction of the lines, in whole degrees. The commonest direction from a character to its neighbours of similar
+// size runs either along the lines or across them. The centres of the characters are projected along both, and the
+// projection with the clearer gaps between lines wins. Characters on a regular grid, with equal gaps both ways, can
+// give either.
 #include "analysis/orientation/blocks/TextDirection.h"
 
 #include "analysis/orientation/blocks/Tiling.h"

@@ -9,7 +9,7 @@ namespace orientation
 {
 namespace
 {
-// In sixths of the page. Each in turn takes the nearest block that is left.
+// Places on the page, in sixths of its size. They take turns, and each takes the nearest block that is left.
 constexpr struct {
     int nX, nY;
 } AIMS[] = {{3, 3}, {3, 1}, {3, 5}, {1, 3}, {5, 3}, {1, 1}, {5, 5}, {5, 1}, {1, 5}};
@@ -18,7 +18,7 @@ struct Corner {
     int x, y;
 };
 
-// Wraps on pages of several metres, which only changes the order of their blocks.
+// The square overflows on pages several metres long, which only changes the order of their blocks.
 std::int32_t SquaredDistance(Corner first, Corner second)
 {
     const auto unX = std::uint32_t(first.x - second.x), unY = std::uint32_t(first.y - second.y);

@@ -1,5 +1,8 @@
-// The sides of a character tell which templates are worth trying. Each is tried on the character as it stands and then
-// upside down.
+// Recognises characters by templates. The outline is turned level and stretched to a square, and the depth of its four
+// sides tells which templates are worth trying. Each of these is tried on the character as it stands and then upside
+// down; the one that fits votes for that reading. There are templates only for characters that look different upside
+// down, in Arial, Times New Roman and the magnetic digits of cheques. Other typefaces vote only as far as they resemble
+// these. The depths in the rules run from 0 to 99 and are tuned.
 #include "analysis/orientation/glyphs/GlyphMatch.h"
 
 #include "analysis/orientation/glyphs/GlyphTemplates.h"
@@ -116,7 +119,7 @@ struct Match {
     int nWeight;
 };
 
-// One of print, or any number of magnetic ones.
+// What a character has matched: one template of ordinary print, or any number of magnetic digits.
 struct Matches {
     bool bPrint = false;
     int nCount = 0;

@@ -38,7 +38,7 @@ GlyphSide Reversed(GlyphSide side)
     return side;
 }
 
-// Looks for marks on a chain, each behind the one before, once round from the left end of its top edge.
+// Walks once round a chain from the left end of its top edge, and finds landmarks on it, each after the one before.
 class ChainWalk
 {
   public:

@@ -48,6 +48,6 @@ bool MeasureGlyph(std::span<const SCPoint> outline, const LineTurn &turn, GlyphS
 // The same character as it reads upside down.
 void HalfTurnGlyph(const GlyphShape &shape, GlyphShape &turned);
 
-// An S passes for a 5, but its upper end hooks back and its back slants: the shape guard of the templates of the 5.
+// An S fits the templates of the 5. This tells them apart: the upper end of an S hooks back, and its spine slants.
 bool CurlsLikeAnS(const GlyphShape &shape);
 } // namespace orientation

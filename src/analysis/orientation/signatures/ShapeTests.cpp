@@ -23,7 +23,8 @@ double TurnsOf(double dRise)
     return 0.0;
 }
 
-// nPart / PROFILE_SAMPLES of the way. Where the winding begins anew, the way leads on by the turns that it has made.
+// The value nPart / PROFILE_SAMPLES of the way from dFrom to dTo. Where the winding wraps round from its last point to
+// its first, the whole turns that it has made are added to dTo.
 double Interpolate(double dFrom, double dTo, int nPart)
 {
     const double dDrop = std::abs(dFrom - dTo);
@@ -37,7 +38,7 @@ double Interpolate(double dFrom, double dTo, int nPart)
     return dValue;
 }
 
-// Close as a whole, and not by being exact in one half and wrong in the other.
+// The profile must be close to the model's as a whole, and its two worst quarters may use up only half of the limit.
 bool IsClose(const WindingProfile &profile, const AOSignatureModel &model)
 {
     std::array<int, 4> quarters{};
@@ -102,7 +103,8 @@ bool AOContourProfileMatch(const CentredContour &contour, int nStart, const AOSi
 {
     if (WindsLikeModel(contour, nStart, model))
         return true;
-    // Where a stroke runs close by the centre, a pixel decides on which side: so also from nearer and from farther.
+    // Where a stroke runs close by the centre, a single pixel decides on which side it passes. So the test is repeated
+    // with the centre moved one pixel away from the start, and one towards it.
     const auto [dx, dy] = contour.Offset(nStart);
     if (dx == 0.0 && dy == 0.0)
         return false;

@@ -9,10 +9,11 @@ namespace orientation
 bool AOContourProfileMatch(const CentredContour &contour, int nStart, const AOSignatureModel &model);
 bool AOContourRotatedExtent(const CentredContour &contour, int nStart, const AOSignatureModel &model);
 
-// Their steps, with which the models are measured too. A winding has a value in radians for each point.
+// Their steps, with which the models are measured too. The winding is the angle, in radians, that the contour has gone
+// round its centre at each of its points.
 
 void AOContourWinding(const CentredContour &contour, int nStart, bool bStartsAbove, std::span<double> winding);
-// As if it had been measured from another of its points.
+// Gives the winding as if it had been measured from point nStart.
 void AOWindingShift(std::span<const double> winding, int nStart, std::span<double> shifted);
 WindingProfile AOProfileToBytes(std::span<const double> winding);
 // Width and height once the point is straight below the centre; 0 for a point on it.

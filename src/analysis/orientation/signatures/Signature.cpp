@@ -13,7 +13,7 @@ namespace
 constexpr int FOURIER_ORDER = 7;
 static_assert(1 << FOURIER_ORDER == SIGNATURE_SAMPLES);
 
-// An array of the toolkit that has all the room it will ask for.
+// Wraps memory of ours as a WTSequence. It is large enough, so the toolkit never allocates.
 WTSequence SequenceIn(std::span<double> room)
 {
     return {{reinterpret_cast<std::uint8_t *>(room.data()), std::int32_t(room.size_bytes()), std::int32_t(room.size()),

@@ -1,3 +1,7 @@
+// A contour is matched in three steps. The low frequencies of its signature, which do not change when it is turned,
+// choose up to three models. Correlating the signatures finds the point of the contour at which a model starts, and the
+// bearing of that point from the centre is the angle. Proportions and winding then confirm the model (ShapeTests.h).
+// Where the direction of the lines is known, a character that leans more than 12 degrees against it is refused.
 #include "analysis/orientation/signatures/SignatureMatch.h"
 
 #include "analysis/orientation/signatures/ShapeTests.h"
@@ -76,7 +80,8 @@ VECTOR_FORMS int AOBestSignatureShift(const Signature &model, const Signature &c
     return nBestShift;
 }
 
-// Where a sample stands for several points: the one round which the distances are most like those of the model.
+// On a long contour one sample stands for several points. Of these it finds the one round which the distances are most
+// like the model's.
 int AORefineStartIndex(std::span<const double> distances, const Signature &model, int nStart)
 {
     constexpr int REACH = 8; // samples to either side

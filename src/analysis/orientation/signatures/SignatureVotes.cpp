@@ -64,7 +64,8 @@ std::span<const int> TakeNewAngles(AOVoteTable &table)
 void AOContourFeatures(std::span<const AOCharacter> characters, int nDirection, int nVoteLimit, AOVoteTables &tables,
                        AOAngleVotes &votes)
 {
-    // Nobody need work ahead of a character that is known to be the last.
+    // The first character that meets a full table is the last of the block, so those after it are not recognised at
+    // all.
     const auto last = std::ranges::find_if(
         characters, [&](const AOCharacter &character) { return FirstFullSet(character, tables) < MODEL_SETS; });
     const int nCharacters = int(last - characters.begin()) + (last != characters.end());

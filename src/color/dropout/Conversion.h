@@ -1,5 +1,6 @@
-// The ways from a colour page to the result that the record asks for: gray with better tones, black and white by a
-// fixed threshold, or by the dynamic one from a gray plane. What becomes of a pixel on them is a Conversion's business.
+// The three paths from a colour page to the result that the record asks for: gray with improved tones, black and white
+// by a fixed threshold, and black and white by the dynamic threshold of a gray plane. A Conversion supplies what
+// happens to each pixel.
 #pragma once
 
 #include "base/Outcome.h"
@@ -14,7 +15,8 @@ namespace dropout
 class Conversion
 {
   public:
-    // The pages have the same size. On the dynamic road the record's Gray settings are made of its BW settings.
+    // The pages have the same size. For the dynamic threshold, ToGray gets a record whose Gray settings are copied from
+    // its BW settings.
     virtual std::int32_t ToGray(const ConstPage &src, const Page &gray, const NIDATA &ni) const = 0;
     // The result has the height of the source, and any width in whole bytes.
     virtual std::int32_t ToBW(const ConstPage &src, const Page &bw, const NIDATA &ni) const = 0;
@@ -27,7 +29,7 @@ class Conversion
 // With neither GRAYIMAGE nor BWIMAGE in OutMode it succeeds and writes nothing.
 Outcome ConvertToGrayOrBW(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni, const Conversion &conversion);
 
-// ---- For conversions, and for those with roads of their own ----
+// ---- Helpers for conversions, and for dropouts that make their result themselves ----
 
 Outcome OutcomeOfResult(std::int32_t lResult); // with the status that goes with it
 

@@ -1,4 +1,4 @@
-#include "color/dropout/Roads.h"
+#include "color/dropout/Conversion.h"
 
 #include "bilevel/lThreshold.h"
 #include "color/dropout/Pixels.h"
@@ -15,7 +15,7 @@ std::int32_t ImproveTones(const Page &gray, const NIGRAYOUTPUT &request)
     return request.Mode == GRAYMODE_PHOTO && PhotoGray(gray, gray) != 0 ? ERR_ENGINE : 0;
 }
 
-std::int32_t GrayRoad(const ConstPage &src, const Page &gray, const NIDATA &ni, const Conversion &conversion)
+std::int32_t FillGray(const ConstPage &src, const Page &gray, const NIDATA &ni, const Conversion &conversion)
 {
     const std::int32_t lResult = conversion.ToGray(src, CoveredPart(gray, src), ni);
     return lResult == 0 && conversion.ImprovesTones() ? ImproveTones(gray, ni.OutImage.Gray) : lResult;
@@ -38,7 +38,7 @@ NIDATA WithGrayFromBW(NIDATA ni)
     return ni;
 }
 
-std::int32_t DynamicRoad(const ConstPage &src, const Page &bw, NIDATA &ni, const Conversion &conversion)
+std::int32_t FillDynamicBW(const ConstPage &src, const Page &bw, NIDATA &ni, const Conversion &conversion)
 {
     const PageBuffer plane = MakePage(int(ni.InImage.Pixel), src.nHeight);
     if (!plane)
@@ -61,7 +61,7 @@ Outcome ConvertToGrayOrBW(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni,
     const int nWidth = int(ni.InImage.Pixel);
     if (ni.OutImage.OutMode & GRAYIMAGE)
         return MakeResult(src, pDes, ni, nWidth, Format::GRAY,
-                          [&](const Page &gray) { return GrayRoad(src, gray, ni, conversion); });
+                          [&](const Page &gray) { return FillGray(src, gray, ni, conversion); });
     if (!(ni.OutImage.OutMode & BWIMAGE))
         return SUCCESS;
 
@@ -70,7 +70,7 @@ Outcome ConvertToGrayOrBW(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni,
     if (request.BytesPerLine == 0)
         request.BytesPerLine = std::uint16_t(bDynamic ? nWidth / 8 : (nWidth + 7) / 8);
     return MakeResult(src, pDes, ni, 8 * request.BytesPerLine, Format::BW, [&](const Page &bw) {
-        return bDynamic ? DynamicRoad(src, bw, ni, conversion) : conversion.ToBW(src, bw, ni);
+        return bDynamic ? FillDynamicBW(src, bw, ni, conversion) : conversion.ToBW(src, bw, ni);
     });
 }
 
