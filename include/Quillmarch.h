@@ -840,6 +840,53 @@ QM_API int32_t JpegEncoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi,
 
 /* ---- Cropping JPEG pages ---- */
 
+/* DeskewCrop of a page that comes as JPEG or raw, whole or in strips, and goes out as JPEG or raw.
+ * Source: with JPEGACCESS in InImage.ScanMode a stream of ulSrcJFIFSize bytes, which gives size, depth and, if it tells
+ * one, the resolution; else rows of 8, 24 or 32 bits as InImage describes them. InImage.x and y must be 0.
+ * Result: a stream of *pulDesJFIFSize bytes where OutImage.Gray (for a gray page) or Color has JPEGCOMPRESSION, in its
+ * JPEGQuality; else packed rows, colour in the layout of OutImage.OutMode. *pDes is as for DeskewCrop; a new block
+ * with a stream has 4 MB to spare, and none is left after a failure. Written: OutMode (the layout, and JPEGACCESS for a
+ * stream), ImageWidth and ImageHeight (of the whole result), *plDesStripHeight (the rows of this call), and InImage,
+ * which describes the whole page afterwards: fill it in anew for each page. pulDesJFIFSize may be null for raw results,
+ * plDesStripHeight for a page in one call without AUTOCROP_FIXED_SIZE, pDocInfo always.
+ * Calls: OutImage.InternalUse is 0 at first, and holds the page's id from call to call. 32 pages can be open; one more
+ * is ERR_FAILURE. The id is released and 0 again when the page is out or a call has failed.
+ *   pSrc and pDes    the whole page, or its last strip, and the first output
+ *   pSrc alone       a strip, as wide as those before it. A JPEG strip is a stream of its own of 256 bytes or more;
+ *                    strips of one height, a multiple of 16, with the same tables are joined without being decoded.
+ *                    Raw strips are kept as JPEG, with its loss, once the page is 32 inches long, and from the start
+ *                    with JPEGCOMPACT in OutMode. After an output call it begins a new page
+ *   pDes alone       output. While the status is SS_NOPAGEFINISHED further strips of the result follow, each JPEG
+ *                    strip as a stream of its own. On a FLATBED a status above 0 counts the documents that wait, and
+ *                    each further call hands out the next, in a new block as GetMultipleImage does
+ *   neither          drops the page and releases its id
+ * A null pNi forgets how many calls the open pages have had, and releases nothing.
+ * Without AUTOCROP_CROP, AUTOCROP_FIXED_SIZE, AUTOCROP_SEVERAL_DOCUMENTS and Rotate the page is only converted, and a
+ * whole stream that is to go out as JPEG comes back as it is. A sheet of 42 inches or more, and a page for whose raster
+ * there is no memory, is cut to its content or the fixed size without being straightened or turned: the angle is 0.
+ * So is a page in strips whose usual crop fails, or whose strips could not be joined and exceed 32768 lines. A fixed
+ * height of 42 inches or more leaves AutoCrop as AUTOCROP_FIXED_SIZE, and Rotate, Merge2Side, BadPixelRemoval and
+ * EdgeCleanup as 0.
+ * Statuses are those of DeskewCrop, and SS_ILLEGALDATA with result 0 for a damaged stream that still gave a picture.
+ * The front of a merged sheet has no image: SS_BLANKPAGE and no rows. Calls of all threads take turns. */
+QM_API int32_t JpegCropEx(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, uint32_t *pulDesJFIFSize,
+                          int32_t *pStatus, uint32_t ulSrcJFIFSize, int32_t *plDesStripHeight);
+QM_API int32_t JpegCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulDesJFIFSize, int32_t *pStatus,
+                        uint32_t ulSrcJFIFSize, int32_t *plDesStripHeight);
+
+/* The same for a feeder whose pages follow one another in one stream of lines, as with DeskewCropCont. The first output
+ * call of a page may offer the first lines of the side's next page in pSrcRequest, in the form of pSrc: a stream of
+ * ulSrcRequestJFIFSize bytes, or lSrcRequestLines raw rows. They complete a corner of the sheet that reaches into them;
+ * lines of another width or depth are ignored. The next page is still handed in from its first line on.
+ * An OutImage.InternalUse above 32 is ERR_FAILURE here, while JpegCropEx takes it for 0. */
+QM_API int32_t JpegCropContEx(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo,
+                              uint32_t *pulDesJFIFSize, int32_t *pStatus, uint32_t ulSrcJFIFSize,
+                              const uint8_t *pSrcRequest, uint32_t ulSrcRequestJFIFSize, int32_t lSrcRequestLines,
+                              int32_t *plDesStripHeight);
+QM_API int32_t JpegCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulDesJFIFSize,
+                            int32_t *pStatus, uint32_t ulSrcJFIFSize, const uint8_t *pSrcRequest,
+                            uint32_t ulSrcRequestJFIFSize, int32_t lSrcRequestLines, int32_t *plDesStripHeight);
+
 /* ---- Form lines ---- */
 
 /* OutImage.LineTypeBeRemoved */

@@ -3,6 +3,7 @@
 #include "analysis/orientation/Orientation.h"
 #include "api/crop/CropExports.h"
 #include "api/FormPaperExports.h"
+#include "api/jpeg/JpegCropExports.h"
 #include "base/DeviceGroup.h"
 #include "enhance/Magnification.h"
 #include "enhance/MultiStream.h"
@@ -38,6 +39,7 @@ constexpr struct {
     {"crop", nullptr, ResetCrop, nullptr, true},
     {"form paper", nullptr, ResetFormPaper, nullptr, true},
     {"edge clean-up", nullptr, ResetEdgeCleanup, nullptr, true},
+    {"JPEG crop", nullptr, ResetJpegCrop, nullptr, true},
     {"JPEG codec", StartJpeg, ResetJpeg, nullptr, true},
 };
 } // namespace

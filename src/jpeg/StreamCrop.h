@@ -60,3 +60,6 @@ StreamCropAnswer JPGVeDoziCrop(JpegBytes stream, Resolution resolution, const St
 // failure the same strip comes again, and after the last one none. *pDes is as above, but holds no piece.
 StreamCropAnswer JPGVeDoziCropStrip(const PiecedPage &page, const StreamCropRequest &request, StreamCropState &state,
                                     std::uint8_t **pDes);
+
+// Between pages of one size that do not overlap: a copy, or colour in another layout, whose fourth byte is then 0.
+void CopyColors(const ConstPage &src, const Page &dst);

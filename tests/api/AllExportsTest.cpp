@@ -140,6 +140,34 @@ std::int32_t CutFormPaperInJpeg(const Arguments &a)
     return lResult < 0 ? lResult : JpegDecoder(page.pDes, a.pDes, a.pNi, &ulSize, a.pStatus);
 }
 
+// In one call, or handed in first and fetched then. A null record or source is no error here, but gives no page.
+template <bool CONTINUOUS, bool HELD> std::int32_t CropForJpeg(const Arguments &a)
+{
+    std::int32_t lRows = 0;
+    const auto call = [&](const std::uint8_t *pSrc, std::uint8_t **pDes) {
+        return CONTINUOUS ? JpegCropCont(pSrc, pDes, a.pNi, nullptr, a.pStatus, 0, nullptr, 0, 0, &lRows)
+                          : JpegCrop(pSrc, pDes, a.pNi, nullptr, a.pStatus, 0, &lRows);
+    };
+    std::int32_t lResult = HELD ? call(a.pSrc, nullptr) : 0;
+    if (lResult == 0)
+        lResult = call(HELD ? nullptr : a.pSrc, a.pDes);
+    if (lResult == 0 && !a.pDes)
+        call(nullptr, nullptr);
+    return lResult < 0 || lRows ? lResult : ERR_FAILURE;
+}
+
+std::int32_t CropJpegStream(const Arguments &a)
+{
+    Result scan, cropped;
+    std::uint32_t ulSize = 0;
+    std::int32_t lResult = JpegEncoder(a.pSrc, &scan.pDes, a.pNi, &ulSize, a.pStatus);
+    if (lResult < 0)
+        return lResult;
+    a.pNi->InImage.ScanMode |= JPEGACCESS;
+    lResult = JpegCropEx(scan.pDes, &cropped.pDes, a.pNi, nullptr, &ulSize, a.pStatus, ulSize, nullptr);
+    return lResult < 0 ? lResult : JpegDecoder(cropped.pDes, a.pDes, a.pNi, &ulSize, a.pStatus);
+}
+
 void AskForJpeg(NIOUTIMAGE &out)
 {
     out.Gray.Compression = out.Color.Compression = JPEGCOMPRESSION;
@@ -200,6 +228,7 @@ struct Request {
     void (*pfnAsk)(NIOUTIMAGE &) = nullptr;
     bool bTwoCalls = false; // between which another thread may come
     bool bFlatbed = false;
+    bool bCutsWhenShort = false; // without memory the page comes cut but not straightened
 };
 
 constexpr Format BW = Format::BW, GRAY = Format::GRAY, RGB = Format::RGB;
@@ -258,6 +287,10 @@ const Request REQUESTS[] = {
     {"OMRAutoDetection", MeasureForm, GRAY, UNUSED},
     {"OMRCorrection", CorrectForm, GRAY, MADE},
     {"MachineReadableDetection", ReadZone, GRAY, UNUSED},
+    {"JpegCrop of a held page", CropForJpeg<false, true>, RGB, MADE, AskFor<COLORIMAGE_XRGB | JPEGCOMPACT>},
+    {"JpegCropCont", CropForJpeg<true, false>, GRAY, MADE, AskForCrop<ROTATE_DESKEW, 0>, false, false, true},
+    {"JpegCropEx", CropJpegStream, RGB, MADE,
+     [](NIOUTIMAGE &out) { AskForCrop<ROTATE_DESKEW, 0>(out), AskForJpeg(out); }, false, false, true},
 };
 
 bool AlwaysMakesANewBlock(const Request &request)
@@ -408,7 +441,7 @@ TEST_F(AllExports, FailOrGiveTheSameWhicheverBlockIsRefused)
         for (int nBlocks = 0;; ++nBlocks) {
             const ScarceHeap heap(nBlocks);
             const Answer answer = AnswerTo(request, page);
-            EXPECT_TRUE(answer == sound || (answer.outcome.Failed() && heap.HasRefused()))
+            EXPECT_TRUE(answer == sound || ((answer.outcome.Failed() || request.bCutsWhenShort) && heap.HasRefused()))
                 << request.szName << " after " << nBlocks << " blocks: " << answer.outcome;
             if (!heap.HasRefused())
                 break;

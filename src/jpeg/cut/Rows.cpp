@@ -34,19 +34,6 @@ void FillWithPad(const Page &area, Rgb pad)
         std::memcpy(area.Row(y), area.pPixels, std::size_t(area.RowBytes()));
 }
 
-void CopyColors(const ConstPage &src, const Page &dst)
-{
-    if (src.format == dst.format)
-        return CopyPixels(src, dst);
-    ForRows(src.nHeight, [&](int y) {
-        const PixelLayout from = LayoutOf(src.format), to = LayoutOf(dst.format);
-        const std::uint8_t *pFrom = src.Row(y);
-        std::uint8_t *pTo = dst.Row(y);
-        for (int n = src.nWidth; n > 0; --n, pFrom += from.nBits / 8, pTo += to.nBits / 8)
-            PutColor(pTo, to, {pFrom[from.nRed], pFrom[from.nGreen], pFrom[from.nBlue]});
-    });
-}
-
 // The part of the next rows that lies in the range. Empty for no rows.
 Outcome ReadContent(Cut &cut, int nRows, ConstPage &content)
 {
@@ -171,3 +158,16 @@ Outcome EncodeRows(Cut &cut, int nContent, int nRows, JpegStream &stream)
     return SUCCESS;
 }
 } // namespace jpeg
+
+void CopyColors(const ConstPage &src, const Page &dst)
+{
+    if (src.format == dst.format)
+        return CopyPixels(src, dst);
+    ForRows(src.nHeight, [&](int y) {
+        const PixelLayout from = LayoutOf(src.format), to = LayoutOf(dst.format);
+        const std::uint8_t *pFrom = src.Row(y);
+        std::uint8_t *pTo = dst.Row(y);
+        for (int n = src.nWidth; n > 0; --n, pFrom += from.nBits / 8, pTo += to.nBits / 8)
+            jpeg::PutColor(pTo, to, {pFrom[from.nRed], pFrom[from.nGreen], pFrom[from.nBlue]});
+    });
+}

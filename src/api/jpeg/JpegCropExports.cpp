@@ -1,0 +1,384 @@
+// JpegCrop and JpegCropCont, each also with the angle found. A call hands a strip to the page's id, asks for output, or
+// both. A page that comes whole with its first call is cropped where it lies, and never stored.
+#include "api/jpeg/JpegCropExports.h"
+
+#include "api/jpeg/Driver.h"
+#include "api/JpegExports.h"
+#include "api/MultiStreamExports.h"
+#include "image/Destination.h"
+#include "multicrop/MultiCrop.h"
+
+#include <cstdio>
+
+namespace jpegcrop
+{
+namespace
+{
+// What has happened under an id since its page began.
+struct Progress {
+    unsigned unInputs = 0, unOutputs = 0;
+    Format documents = Format::NONE; // of those of a flatbed that wait
+};
+
+struct Family {
+    const char *szExport, *szShortName, *szDumpPrefix;
+    bool bContinuous;
+    Progress aProgress[JPEG_CROP_IDS + 1] = {}; // under platform::LOCK_JPEG_CROP
+};
+
+constinit Family single = {"JpegCropEx", "JpegCrop", "QMJpegCrop", false};
+constinit Family continuous = {"JpegCropContEx", "JpegCropCont", "QMJpegCropCont", true};
+
+struct Arguments {
+    const std::uint8_t *pSrc;
+    std::uint8_t **pDes;
+    DocInfo *pDocInfo;
+    std::uint32_t *pulDesJFIFSize;
+    std::uint32_t ulSrcJFIFSize;
+    std::int32_t *plDesStripHeight;
+    const std::uint8_t *pSrcRequest = nullptr;
+    std::uint32_t ulSrcRequestJFIFSize = 0;
+    std::int32_t lSrcRequestLines = 0;
+};
+
+struct Call : Arguments {
+    Family &family;
+    ExportFrame &frame;
+    NIDATA &ni = frame.ni;
+    LogForm log = {LOG_API, family.szExport};
+    bool bResultIsNew = false; // *pDes came as null
+    bool bPageIsSpent = false; // this call has cropped a page or dropped one
+    bool bEngineHasPage = false;
+
+    bool IsJpegInput() const { return ni.InImage.ScanMode & JPEGACCESS; }
+
+    template <class Body> Outcome Step(const char *szStep, Body body) const
+    {
+        char szWhere[64];
+        std::snprintf(szWhere, sizeof szWhere, "%s:%s", family.szShortName, szStep);
+        return frame.Guard(szWhere, body);
+    }
+};
+
+// ---- The beginning of a call
+
+Outcome Probe(const Call &call, const std::uint8_t *pBuffer, std::uint32_t ulJFIFSize, std::int64_t llLines)
+{
+    NIDATA rows = WithoutOffset(call.ni);
+    rows.InImage.Line = std::uint32_t(std::max<std::int64_t>(llLines, 0));
+    const std::uint64_t unSize = call.IsJpegInput() ? ulJFIFSize : BytesUpToRegionEnd(rows);
+    Outcome probed;
+    probed.lResult =
+        MemoryAllocationTest(pBuffer, 1, std::uint32_t(std::min<std::uint64_t>(unSize, UINT32_MAX)), &probed.lStatus);
+    return probed;
+}
+
+void LogFields(const Call &call)
+{
+    const NIOUTIMAGE &out = call.ni.OutImage;
+    const bool bGray = call.ni.InImage.BitsPerPixel == 8;
+    const char *szPart = bGray ? "Gray" : "Color";
+    QM_LOG(call.log, "In: pNi->OutImage.%s.Compression=%d, pNi->OutImage.%s.JPEGQuality=0x%02X\n", szPart,
+           bGray ? out.Gray.Compression : out.Color.Compression, szPart,
+           bGray ? out.Gray.JPEGQuality : out.Color.JPEGQuality);
+    QM_LOG(call.log, "In: pNi->OutImage.InternalUse=0x%02X\n", out.InternalUse);
+    QM_LOG(call.log,
+           "In: pNi->OutImage.AutoCrop=0x%02X, pNi->OutImage.Rotate=%d, pNi->OutImage.BadPixelRemoval=0x%02X\n",
+           out.AutoCrop, out.Rotate, out.BadPixelRemoval);
+    QM_LOG(call.log, "In: pNi->OutImage.Merge2Side=0x%02X\n", out.Merge2Side);
+    QM_LOG(call.log, "In: pNi->OutImage.EdgeCleanup=0x%02X, pNi->OutImage.EdgeAutoModeFactor=%d\n", out.EdgeCleanup,
+           out.EdgeAutoModeFactor);
+    QM_LOG(call.log,
+           "In: pNi->OutImage.Edge.Top=%d, pNi->OutImage.Edge.Left=%d, pNi->OutImage.Edge.Right=%d, "
+           "pNi->OutImage.Edge.Bottom=%d\n",
+           out.Edge.Top, out.Edge.Left, out.Edge.Right, out.Edge.Bottom);
+}
+
+Outcome Begin(Call &call)
+{
+    NIINIMAGE &in = call.ni.InImage;
+    if (call.pulDesJFIFSize)
+        *call.pulDesJFIFSize = 0;
+    if (call.plDesStripHeight)
+        *call.plDesStripHeight = 0;
+    call.bResultIsNew = call.pDes && !*call.pDes;
+    Outcome probed = Probe(call, call.pSrc, call.ulSrcJFIFSize, in.Line);
+    if (!probed.Failed() && call.pSrcRequest)
+        probed = Probe(call, call.pSrcRequest, call.ulSrcRequestJFIFSize, call.lSrcRequestLines);
+    if (probed.Failed())
+        return probed;
+    LogFields(call);
+    if (in.x || in.y) {
+        QM_LOG(call.log, "Error!! Out=%d, Status=%d\n", UNSUPPORTED_DATA.lResult, UNSUPPORTED_DATA.lStatus);
+        return UNSUPPORTED_DATA;
+    }
+    if (call.IsJpegInput() && call.pSrc && call.ulSrcJFIFSize) {
+        ReadEveryPage(call.pSrc, call.ulSrcJFIFSize);
+        JpegImageInfo info;
+        if (in.BitsPerPixel == 0 && !jpgGetJFIFImageInfo({call.pSrc, call.ulSrcJFIFSize}, info).Failed())
+            in.BitsPerPixel = std::uint8_t(LayoutOf(info.format).nBits);
+    }
+    if (!InputOptionsOf(call.ni).lIsJpegOut)
+        RemoveJpegAccess(call.log, call.ni, "lIsJpegOutput");
+    return SUCCESS;
+}
+
+Outcome TakeId(const Call &call)
+{
+    std::uint8_t &byId = call.ni.OutImage.InternalUse;
+    if (byId > JPEG_CROP_IDS && call.family.bContinuous) {
+        QM_LOG(call.log, "Error!!Illegal image Id: byId=%d\n", byId);
+        return MODULE_FAILED;
+    }
+    if (byId == 0 || byId > JPEG_CROP_IDS)
+        if (const Outcome assigned = jpgQMAssignedImageId(byId); assigned.Failed())
+            return assigned;
+    QM_LOG(call.log, "QMJPGImageId, ptr=%p, Id=%d\n", &byId, byId);
+    return SUCCESS;
+}
+
+void ReleaseId(std::uint8_t &byId)
+{
+    if (byId <= JPEG_CROP_IDS)
+        single.aProgress[byId] = continuous.aProgress[byId] = {};
+    jpgQMReset(byId);
+}
+
+// ---- Input
+
+Outcome StoreStrip(const Call &call, JpegCropRecord &record)
+{
+    const NIDATA &ni = call.ni;
+    if (call.IsJpegInput())
+        return jpgQMSetInput(record, JpegBytes(call.pSrc, call.ulSrcJFIFSize), ResolutionOf(ni), InputOptionsOf(ni));
+    if (LayoutOf(FormatOfSource(ni)).nBits < 8) {
+        // Support searches for this text, with its decimal number behind 0x.
+        QM_LOG_AS(LOG_API, "jpgQMSetInput", "Error!!Bad value: BitsPerPixel=0x%d\n", ni.InImage.BitsPerPixel);
+        return UNSUPPORTED_FUNCTION;
+    }
+    ConstPage rows = SourcePage(call.pSrc, ni);
+    rows.nBytesPerLine = int(ni.InImage.BytesPerLine); // too few are refused, not made up for
+    return jpgQMSetInput(record, rows, ResolutionOf(ni), InputOptionsOf(ni));
+}
+
+bool ComesWhole(const Call &call, const Progress &progress)
+{
+    return call.pSrc && call.pDes && progress.unInputs == 1 && !HasFixedSize(call.ni);
+}
+
+// The caller may have fetched the documents of a flatbed with GetMultipleImage.
+bool HasMoreOutput(const Progress &progress)
+{
+    const platform::Hold lock(platform::LOCK_MULTI_STREAM);
+    return progress.documents == Format::NONE || WaitingDocumentCount() > 0;
+}
+
+Outcome TakeInput(const Call &call, JpegCropRecord &record, Progress &progress)
+{
+    if (progress.unOutputs > 0 && call.pDes && HasMoreOutput(progress))
+        return SUCCESS; // a caller who fetches the rest may name the source again
+    if (progress.unOutputs > 0) {
+        jpgQMClear(record);
+        progress = {};
+    }
+    const InputDump dump = {call.log, call.family.szDumpPrefix, IsRearSide(call.ni), ++progress.unInputs};
+    const Outcome dumped = DumpInput(call.frame, dump, call.pSrc, call.ulSrcJFIFSize);
+    if (dumped.Failed() || ComesWhole(call, progress))
+        return dumped;
+    return call.Step("jpgQMSetInput", [&] { return StoreStrip(call, record); });
+}
+
+// ---- Output
+
+FollowingLines FollowingLinesOf(const Call &call)
+{
+    const NIINIMAGE &in = call.ni.InImage;
+    if (!call.pSrcRequest || call.IsJpegInput())
+        return {call.IsJpegInput(), {call.pSrcRequest, call.pSrcRequest ? call.ulSrcRequestJFIFSize : 0}};
+    const Format format = FormatOfSource(call.ni);
+    const std::int64_t llLine = std::max<std::int64_t>(in.BytesPerLine, BytesOfPixels(in.Pixel, format));
+    if (llLine > INT32_MAX)
+        return {};
+    return {.rows = {call.pSrcRequest, int(in.Pixel), call.lSrcRequestLines, int(llLine), format}};
+}
+
+// A stream may be larger than its document, so it comes in a block of its own.
+Outcome SendNextDocument(const OutputCall &call, Format format)
+{
+    NIDATA &ni = call.ni;
+    OutputKind kind = OutputKindOf(ni, LayoutOf(format).nBits);
+    if (kind.bJpeg && !call.pulDesJFIFSize)
+        return NO_RECORD;
+    std::uint8_t *pDocument = nullptr, *pStream = nullptr;
+    float fAngle = 0;
+    const Outcome fetched = INT_GetMultipleImage(call.frame, &pDocument, ni, &fAngle);
+    Buffer<std::uint8_t> result(pDocument);
+    if (fetched.Failed())
+        return fetched;
+    const ConstPage document = PackedView(pDocument, int(ni.OutImage.ImageWidth), int(ni.OutImage.ImageHeight), format);
+    if (SizeOfBlock(pDocument, true).value_or(0) < document.Extent()) // another thread's page has come between
+        return ENGINE_FAILED;
+    if (kind.bJpeg) {
+        std::uint32_t ulSize = 0;
+        const Outcome sent =
+            SendEncoded({call.frame, ni, &pStream, &ulSize, nullptr, false, {}, call.bEngineHasPage}, document, kind);
+        if (sent.Failed())
+            return sent;
+        result = Buffer(pStream);
+        *call.pulDesJFIFSize = ulSize;
+        ni.OutImage.OutMode |= JPEGACCESS;
+    }
+    if (call.pDocInfo)
+        call.pDocInfo->SkewAngle = fAngle;
+    ReplaceDestination(call.pDes, std::move(result));
+    return fetched;
+}
+
+Outcome MakeOutput(Call &call, JpegCropRecord &record, const Progress &progress)
+{
+    NIDATA &ni = call.ni;
+    const CropInputOptions options = InputOptionsOf(ni);
+    const OutputCall output = {call.frame,
+                               ni,
+                               call.pDes,
+                               call.pulDesJFIFSize,
+                               call.pDocInfo,
+                               call.family.bContinuous,
+                               FollowingLinesOf(call),
+                               call.bEngineHasPage};
+    Outcome outcome = call.Step("jpgQMFinishInput", [&] { return jpgQMFinishInput(record, options); });
+    if (outcome.Failed())
+        return outcome;
+    if (progress.documents != Format::NONE)
+        outcome = SendNextDocument(output, progress.documents);
+    else if (ComesWhole(call, progress))
+        outcome =
+            call.Step("jpgQMJpegCrop", [&] { return jpgQMJpegCrop(output, call.pSrc, call.ulSrcJFIFSize, true); });
+    else
+        return call.Step("jpgQMJpegCropStrip",
+                         [&] { return jpgQMJpegCropStrip(output, record, call.plDesStripHeight); });
+    if (!outcome.Failed() && !IsWithheld(outcome) && call.plDesStripHeight)
+        *call.plDesStripHeight = std::int32_t(ni.OutImage.ImageHeight);
+    return outcome;
+}
+
+// ---- The whole call
+
+Outcome Work(Call &call)
+{
+    const std::uint8_t &byId = call.ni.OutImage.InternalUse;
+    Outcome outcome = Begin(call);
+    if (outcome.Failed())
+        return outcome;
+    if (!call.pSrc && !call.pDes) {
+        call.bPageIsSpent = byId <= JPEG_CROP_IDS && call.family.aProgress[byId].unInputs > 0;
+        return SUCCESS;
+    }
+    if ((outcome = TakeId(call)).Failed())
+        return outcome;
+    JpegCropRecord &record = jpgQMRecord(byId);
+    Progress &progress = call.family.aProgress[byId];
+    if (call.pSrc)
+        outcome = TakeInput(call, record, progress);
+    if (outcome.Failed() || !call.pDes)
+        return outcome;
+    call.bPageIsSpent = progress.unOutputs++ == 0;
+    outcome = MakeOutput(call, record, progress);
+    if (outcome.lStatus > 0 && progress.documents == Format::NONE)
+        progress.documents = FormatOfMode(call.ni.OutImage.OutMode);
+    return outcome;
+}
+
+// Whether the page has more to take or to give.
+bool KeepsId(const Call &call, Outcome outcome)
+{
+    return !outcome.Failed() && (call.pDes ? outcome.lStatus == SS_NOPAGEFINISHED || outcome.lStatus > 0 : !!call.pSrc);
+}
+
+Outcome WorkAndTidyUp(Call &call)
+{
+    const Outcome outcome = call.frame.Guard(call.family.szExport, [&] { return Work(call); });
+    if (call.family.bContinuous && (call.bPageIsSpent || outcome.Failed()) && !call.bEngineHasPage)
+        DropCarriedLines(IsRearSide(call.ni));
+    if (!KeepsId(call, outcome)) {
+        QM_LOG(call.log, "Function resets. QMJPGImageId=%d\n", call.ni.OutImage.InternalUse);
+        ReleaseId(call.ni.OutImage.InternalUse);
+    }
+    if (outcome.Failed() && call.bResultIsNew && *call.pDes)
+        FreeMemory(std::exchange(*call.pDes, nullptr));
+    return outcome;
+}
+
+std::int32_t ResetCounters(const LogPlace &place, Family &family, std::int32_t *pStatus)
+{
+    const platform::TrappedCall trapped;
+    const platform::Hold lock(platform::LOCK_JPEG_CROP);
+    QM_LOG_FROM(LOG_API, place, "In\n");
+    QM_LOG_FROM(LOG_API, place, "Reset all.\n");
+    std::ranges::fill(family.aProgress, Progress{});
+    if (pStatus)
+        platform::RunTrapped([&] { *pStatus = 0; });
+    QM_LOG_FROM(LOG_API, place, "Out: Msg=0, Status=0\n");
+    return 0;
+}
+
+// The frame is given no source: it would take a stream for a page, and probe behind its end.
+std::int32_t Run(Family &family, const Arguments &given, NIDATA *pNi, std::int32_t *pStatus)
+{
+    const LogPlace place = {__FILE_NAME__, __LINE__, family.szExport};
+    if (!pNi)
+        return ResetCounters(place, family, pStatus);
+    const ExportRules rules = {.lock = platform::LOCK_JPEG_CROP, .szInCrashLog = family.szShortName};
+    return ExportFrame::Run({place, nullptr, pNi, pStatus, rules}, [&](ExportFrame &frame) {
+        char szRequest[40] = "";
+        if (family.bContinuous && IsLogging())
+            std::snprintf(szRequest, sizeof szRequest, " pSrcRequest=%p,", given.pSrcRequest);
+        QM_LOG_FROM(LOG_API, place, "In: pSrc=%p,%s pDes=%p, pNi=%p, pulDesJFIFSize=%p, plDesStripHeight=%p\n",
+                    given.pSrc, szRequest, given.pDes, pNi, given.pulDesJFIFSize, given.plDesStripHeight);
+        Call call = {given, family, frame};
+        return WorkAndTidyUp(call);
+    });
+}
+} // namespace
+} // namespace jpegcrop
+
+using namespace jpegcrop;
+
+void ResetJpegCrop()
+{
+    const platform::Hold lock(platform::LOCK_JPEG_CROP);
+    for (std::uint8_t byNext = 1; byNext <= JPEG_CROP_IDS; ++byNext) {
+        std::uint8_t byId = byNext;
+        ReleaseId(byId);
+    }
+}
+
+int32_t JpegCropEx(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, uint32_t *pulDesJFIFSize,
+                   int32_t *pStatus, uint32_t ulSrcJFIFSize, int32_t *plDesStripHeight)
+{
+    return Run(single, {pSrc, pDes, pDocInfo, pulDesJFIFSize, ulSrcJFIFSize, plDesStripHeight}, pNi, pStatus);
+}
+
+int32_t JpegCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulDesJFIFSize, int32_t *pStatus,
+                 uint32_t ulSrcJFIFSize, int32_t *plDesStripHeight)
+{
+    return JpegCropEx(pSrc, pDes, pNi, nullptr, pulDesJFIFSize, pStatus, ulSrcJFIFSize, plDesStripHeight);
+}
+
+int32_t JpegCropContEx(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, uint32_t *pulDesJFIFSize,
+                       int32_t *pStatus, uint32_t ulSrcJFIFSize, const uint8_t *pSrcRequest,
+                       uint32_t ulSrcRequestJFIFSize, int32_t lSrcRequestLines, int32_t *plDesStripHeight)
+{
+    return Run(continuous,
+               {pSrc, pDes, pDocInfo, pulDesJFIFSize, ulSrcJFIFSize, plDesStripHeight, pSrcRequest,
+                ulSrcRequestJFIFSize, lSrcRequestLines},
+               pNi, pStatus);
+}
+
+int32_t JpegCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulDesJFIFSize, int32_t *pStatus,
+                     uint32_t ulSrcJFIFSize, const uint8_t *pSrcRequest, uint32_t ulSrcRequestJFIFSize,
+                     int32_t lSrcRequestLines, int32_t *plDesStripHeight)
+{
+    return JpegCropContEx(pSrc, pDes, pNi, nullptr, pulDesJFIFSize, pStatus, ulSrcJFIFSize, pSrcRequest,
+                          ulSrcRequestJFIFSize, lSrcRequestLines, plDesStripHeight);
+}

@@ -1,0 +1,493 @@
+#include "crop/Crop.h"
+#include "support/Beds.h"
+#include "support/Jpegs.h"
+#include "support/ScarceHeap.h"
+#include "support/ShortBuffer.h"
+
+#include <gtest/gtest.h>
+
+namespace
+{
+constexpr Format GRAY = Format::GRAY, RGB = Format::RGB;
+constexpr Outcome MORE = {0, SS_NOPAGEFINISHED};
+constexpr std::uint8_t QUALITY = 0x0C;
+
+const std::uint8_t *DataOf(const std::string &stream)
+{
+    return BytesOf(stream).data();
+}
+
+DrawnPage RowsOf(const DrawnPage &page, int y, int nRows)
+{
+    DrawnPage rows(page.View().Region(0, y, page.Width(), std::min(nRows, page.Height() - y)), page.ni.InImage.XRes);
+    rows.ni.OutImage = page.ni.OutImage;
+    return rows;
+}
+
+NIDATA Asking(NIDATA ni, bool bCrop, bool bJpegOut)
+{
+    NIOUTIMAGE &out = ni.OutImage;
+    out.AutoCrop = AUTOCROP_NO_CARRIER_SHEET | (bCrop ? AUTOCROP_CROP : 0);
+    out.Rotate = bCrop ? ROTATE_DESKEW : ROTATE_NONE;
+    out.Gray.Compression = out.Color.Compression = bJpegOut ? JPEGCOMPRESSION : 0;
+    out.Gray.JPEGQuality = out.Color.JPEGQuality = QUALITY;
+    return ni;
+}
+
+DrawnPage Scan(Format format)
+{
+    return ScanOf(DrawnPage(400, 500, format, {235, 230, 215}, 150).Print(30, 30, 340, 440), {.dAngle = 3});
+}
+
+std::string Encoded(const DrawnPage &page, int nDpi)
+{
+    JpegStream stream;
+    EXPECT_EQ(EncodeJpeg(page.View(), {{nDpi, nDpi}, QUALITY}, stream), SUCCESS);
+    return StringOf(stream);
+}
+
+DrawnPage Cropped(const DrawnPage &scan, NIDATA ni)
+{
+    DescribeSource(ni, scan.View());
+    Result result;
+    EXPECT_EQ(Call(DeskewCrop, scan.data(), &result.pDes, &ni).lResult, 0);
+    return DrawnPage(result.View(ni, FormatOfMode(ni.OutImage.OutMode)));
+}
+
+struct Output {
+    Outcome outcome;
+    DrawnPage rows = {}; // decoded, where a stream came
+    std::string stream = {};
+};
+
+// A driver's side of the calls.
+struct Caller {
+    NIDATA ni;
+    bool bContinuous = false;
+    const std::uint8_t *pFollowing = nullptr;
+    std::uint32_t ulFollowingSize = 0;
+    std::int32_t lFollowingLines = 0;
+    DocInfo found = {};
+
+    Output Ask(const std::uint8_t *pSrc, std::size_t nSize, bool bOutput)
+    {
+        Result result;
+        std::uint8_t **pDes = bOutput ? &result.pDes : nullptr;
+        std::uint32_t ulSize = 7;
+        std::int32_t lRows = 7;
+        Output output;
+        auto &[lResult, lStatus] = output.outcome;
+        lResult = bContinuous ? JpegCropContEx(pSrc, pDes, &ni, &found, &ulSize, &lStatus, std::uint32_t(nSize),
+                                               pFollowing, ulFollowingSize, lFollowingLines, &lRows)
+                              : JpegCropEx(pSrc, pDes, &ni, &found, &ulSize, &lStatus, std::uint32_t(nSize), &lRows);
+        EXPECT_EQ(result.pDes != nullptr, bOutput && lResult == 0);
+        EXPECT_EQ(ulSize > 0, result.pDes && (ni.OutImage.OutMode & JPEGACCESS));
+        if (ulSize > 0)
+            output.rows = Djpeg(output.stream = StringOf({result.pDes, ulSize}));
+        else if (result.pDes)
+            output.rows = DrawnPage(
+                PackedView(result.pDes, int(ni.OutImage.ImageWidth), lRows, FormatOfMode(ni.OutImage.OutMode)));
+        EXPECT_EQ(output.rows.Height(), lRows);
+        return output;
+    }
+    Output Give(const DrawnPage &rows, bool bOutput = false)
+    {
+        DescribeSource(ni, rows.View());
+        return Ask(rows.data(), 0, bOutput);
+    }
+    Output Give(const std::string &stream, bool bOutput = false)
+    {
+        ni.InImage.ScanMode = JPEGACCESS;
+        ni.InImage.BitsPerPixel = 0;
+        return Ask(DataOf(stream), stream.size(), bOutput);
+    }
+    Output Fetch() { return Ask(nullptr, 0, true); }
+
+    // All strips of the result as one page.
+    DrawnPage FetchAll(int nExpectedCalls)
+    {
+        Output output = Fetch();
+        DrawnPage page = output.rows;
+        int nCalls = 1;
+        for (; output.outcome == MORE && nCalls < 20; ++nCalls) {
+            output = Fetch();
+            page.pixels.insert(page.pixels.end(), output.rows.pixels.begin(), output.rows.pixels.end());
+            page.ni.InImage.Line += output.rows.ni.InImage.Line;
+        }
+        EXPECT_EQ(output.outcome, SUCCESS);
+        EXPECT_EQ(nCalls, nExpectedCalls);
+        EXPECT_EQ(page.Height(), int(ni.OutImage.ImageHeight));
+        EXPECT_EQ(ni.OutImage.InternalUse, 0);
+        return page;
+    }
+};
+
+class JpegCropExports : public testing::Test
+{
+  protected:
+    void SetUp() override { InitializeLib(nullptr); }
+    void TearDown() override
+    {
+        TerminateLib();
+        EXPECT_LE(ScarceHeap::LiveBlocks(), m_nLiveBefore);
+    }
+
+  private:
+    const int m_nLiveBefore = ScarceHeap::LiveBlocks();
+};
+} // namespace
+
+TEST_F(JpegCropExports, GiveWhatDecodingCroppingAndEncodingGive)
+{
+    for (const Format format : {GRAY, RGB})
+        for (const int nCase : {0, 1, 2, 3, 4, 5, 6, 7}) {
+            SCOPED_TRACE(nCase);
+            const bool bJpegIn = nCase & 1, bJpegOut = nCase & 2, bCrop = nCase & 4;
+            const DrawnPage scan = Scan(format);
+            const std::string stream = Cjpeg(scan);
+            DrawnPage expected = bJpegIn ? Djpeg(stream) : scan;
+            if (bCrop)
+                expected = Cropped(expected, Asking(scan.ni, true, false));
+
+            Caller caller = {Asking(scan.ni, bCrop, bJpegOut)};
+            const Output output = bJpegIn ? caller.Give(stream, true) : caller.Give(scan.Padded(5), true);
+            EXPECT_EQ(output.outcome, SUCCESS);
+            EXPECT_EQ(caller.ni.OutImage.InternalUse, 0);
+            EXPECT_NEAR(caller.found.SkewAngle, bCrop ? 3 : 0, 0.3);
+            if (bJpegOut)
+                EXPECT_TRUE(output.stream == (bJpegIn && !bCrop ? stream : Encoded(expected, 150)));
+            else
+                EXPECT_TRUE(SamePixels(output.rows.View(), expected.View()));
+        }
+}
+
+TEST_F(JpegCropExports, CropAPageFedInStripsLikeTheWholeOne)
+{
+    // Tables made for each strip keep the strips apart; they are then decoded one by one.
+    for (const char *szCoding : {"", "-sample 2x2", "-sample 2x1 -restart 200", "-grayscale", "-sample 1x1 -optimize",
+                                 "-sample 2x1 -restart 1", "-grayscale -progressive"}) {
+        SCOPED_TRACE(szCoding);
+        const DrawnPage scan = Scan(RGB);
+        Caller whole = {Asking(scan.ni, true, false)}, strips = whole;
+        for (int y = 0; y < scan.Height(); y += 64) {
+            const DrawnPage rows = RowsOf(scan, y, 64);
+            const Output taken = *szCoding ? strips.Give(Cjpeg(rows, szCoding)) : strips.Give(rows.Padded(y % 7));
+            ASSERT_EQ(taken.outcome, SUCCESS);
+        }
+        const Output expected = *szCoding ? whole.Give(Cjpeg(scan, szCoding), true) : whole.Give(scan, true);
+        EXPECT_TRUE(SamePixels(strips.FetchAll(1).View(), expected.rows.View()));
+        EXPECT_EQ(strips.found.SkewAngle, whole.found.SkewAngle);
+    }
+}
+
+TEST_F(JpegCropExports, JoinOnlyStripsThatFitTogether)
+{
+    struct Strip {
+        int nRows;
+        const char *szOptions = "";
+        const char *szEnd = "\xFF\xD9";
+    };
+    const struct {
+        const char *szName;
+        std::vector<Strip> strips;
+        int nStreams;
+    } CASES[] = {
+        {"the restart markers wrap", std::vector<Strip>(11, {16}), 1},
+        {"a taller one", {{16}, {16}, {32}, {32}}, 2},
+        {"a shorter one is the last", {{32}, {16}, {16}}, 2},
+        {"part of an MCU row", {{20}, {20}}, 2},
+        {"another quality", {{16}, {16, "-quality 40"}, {16, "-quality 40"}}, 2},
+        {"restart markers of its own", {{16}, {16, "-restart 1"}, {16}}, 3},
+        {"an interval longer than the strip", {{16, "-restart 50"}, {16}}, 1},
+        {"other endings", {{16, "", ""}, {16, "", "\xFF\xD0"}, {16, "", "\xFF\xD3\xFF\xD9"}, {16}}, 1},
+    };
+    const DrawnPage page = JpegSample(70, 200);
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        Caller caller = {Asking(page.ni, false, true)};
+        caller.ni.OutImage.OutMode |= JPEGCOMPACT;
+        std::vector<std::uint8_t> expected;
+        for (int y = 0; const Strip &strip : c.strips) {
+            const std::string stream =
+                Cjpeg(RowsOf(page, y, strip.nRows), std::string("-sample 2x1 ") + strip.szOptions);
+            const DrawnPage decoded = Djpeg(stream);
+            expected.insert(expected.end(), decoded.pixels.begin(), decoded.pixels.end());
+            const std::string withThumbnail = WithSegment(stream, 0xE1, Cjpeg(JpegSample(8, 8)));
+            ASSERT_EQ(caller.Give(withThumbnail.substr(0, withThumbnail.size() - 2) + strip.szEnd).outcome, SUCCESS);
+            y += strip.nRows;
+        }
+        EXPECT_TRUE(caller.FetchAll(c.nStreams).pixels == expected);
+    }
+}
+
+TEST_F(JpegCropExports, KeepRawStripsAsJpegWhenCompactOrLong)
+{
+    const struct {
+        int nDpi, nOutMode;
+        bool bExact;
+    } CASES[] = {{100, 0, true}, {100, JPEGCOMPACT, false}, {20, 0, false}};
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.nDpi + c.nOutMode);
+        DrawnPage page = JpegSample(2040, 700, Format::XRGB);
+        for (int y = 0; y < page.Height(); y += 50)
+            page.Fill(0, y, 600, 25, {y / 3, 90, 200});
+        Caller caller = {Asking(page.ni, false, false)};
+        caller.ni.InImage.XRes = caller.ni.InImage.YRes = std::uint16_t(c.nDpi);
+        caller.ni.OutImage.OutMode = std::uint16_t(COLORIMAGE_RGBX | c.nOutMode);
+        for (int y = 0; y < page.Height(); y += 150)
+            ASSERT_EQ(caller.Give(RowsOf(page, y, 150)).outcome, SUCCESS);
+        const DrawnPage result = caller.FetchAll(1);
+        EXPECT_EQ(result.View().format, Format::RGBX);
+        EXPECT_EQ(MeanDifference(result, page) == 0, c.bExact);
+        EXPECT_LT(MeanDifference(result, page), 4);
+    }
+}
+
+TEST_F(JpegCropExports, CompressAWidePageInSeveralTailsAndHandOutRawNodesOneByOne)
+{
+    DrawnPage wide = DrawnPage(16000, 600, GRAY, 200).Print(0, 0, 300, 600); // a tail holds 256 rows
+    Caller compact = {Asking(wide.ni, false, true)};
+    ASSERT_EQ(compact.Give(RowsOf(wide, 0, 300)).outcome, SUCCESS);
+    compact.ni.OutImage.OutMode |= JPEGCOMPACT;
+    ASSERT_EQ(compact.Give(RowsOf(wide, 300, 300)).outcome, SUCCESS);
+    EXPECT_TRUE(SamePixels(compact.FetchAll(1).View(), Djpeg(Encoded(wide, 300)).View()));
+
+    const DrawnPage tall = DrawnPage(8, 120000, GRAY, 128, 4800).AddNoise(100);
+    Caller raw = {Asking(tall.ni, false, false)};
+    for (int y = 0; y < tall.Height(); y += 40000)
+        ASSERT_EQ(raw.Give(RowsOf(tall, y, 40000)).outcome, SUCCESS);
+    EXPECT_TRUE(SamePixels(raw.FetchAll(3).View(), tall.View()));
+}
+
+TEST_F(JpegCropExports, CutALongSheetWithoutStraighteningIt)
+{
+    const DrawnPage scan = ScanOf(DrawnPage(200, 2300, GRAY, 230, 50), {.dAngle = 1, .nMargin = 40});
+    Caller sheet = {Asking(scan.ni, true, false)}, strips = sheet;
+    sheet.found.SkewAngle = 9;
+    const Output cut = sheet.Give(scan, true);
+    EXPECT_EQ(sheet.found.SkewAngle, 0);
+    EXPECT_NEAR(cut.rows.Width(), 240, 16);
+    EXPECT_NEAR(cut.rows.Height(), 2304, 16);
+
+    const std::string stream = Cjpeg(scan);
+    ASSERT_EQ(strips.Give(stream).outcome, SUCCESS);
+    EXPECT_TRUE(SamePixels(strips.FetchAll(1).View(), sheet.Give(stream, true).rows.View()));
+}
+
+TEST_F(JpegCropExports, StraightenASheetBeforeTheyPadItToAFixedSize)
+{
+    const DrawnPage scan = Scan(RGB);
+    for (const int nHeight : {600, 42 * 150}) {
+        Caller caller = {Asking(scan.ni, true, false)};
+        NIOUTIMAGE &out = caller.ni.OutImage;
+        out.OutMode = COLORIMAGE_XRGB;
+        out.AutoCrop |= AUTOCROP_FIXED_SIZE;
+        out.ImageWidth = 500, out.ImageHeight = std::uint32_t(nHeight);
+        out.Color.BackgroundColorB = 200;
+        ASSERT_EQ(caller.Give(scan).outcome, SUCCESS);
+        const DrawnPage result = caller.FetchAll(1);
+        ASSERT_EQ(result.Width(), 500);
+        ASSERT_EQ(result.Height(), nHeight);
+        for (const int x : {58, 442})
+            for (const int y : {8, 490})
+                EXPECT_NEAR(result.At(x, y).byRed, 235, 10);
+        EXPECT_EQ(result.At(250, nHeight - 1), Colour(0, 0, 200));
+    }
+}
+
+TEST_F(JpegCropExports, ConvertInPlaceAndCleanTheEdgesOfAPageThatPassesThrough)
+{
+    DrawnPage page = JpegSample(300, 300, Format::RGBX).Padded(8);
+    DrawnPage expected = page.As(RGB);
+    expected.Fill(0, 0, 300, 10, {1, 2, 3});
+    NIDATA ni = Asking(page.ni, false, false);
+    NIOUTIMAGE &out = ni.OutImage;
+    out.OutMode = COLORIMAGE_XRGB | JPEGACCESS;
+    out.EdgeCleanup = EDGE_FIXMODE;
+    out.Edge.Top = 10;
+    out.Color.BackgroundColorR = 1, out.Color.BackgroundColorG = 2, out.Color.BackgroundColorB = 3;
+    std::uint8_t *pDes = page.data();
+    ASSERT_EQ(JpegCrop(page.data(), &pDes, &ni, nullptr, nullptr, 0, nullptr), 0);
+    EXPECT_EQ(+out.OutMode, COLORIMAGE_XRGB);
+    EXPECT_EQ(MeanDifference(DrawnPage(PackedView(page.data(), 300, 300, Format::XRGB)), expected), 0);
+}
+
+TEST_F(JpegCropExports, HandOutEachDocumentOfAFlatbedOnce)
+{
+    const DrawnPage bed = ScanOfBed({.nDpi = 100, .format = RGB, .papers = ThreePapers()});
+    for (const bool bJpeg : {false, true}) {
+        NIDATA ni = Asking(bed.ni, true, false);
+        ni.OutImage.AutoCrop |= AUTOCROP_SEVERAL_DOCUMENTS;
+        Caller caller = {ni};
+        std::vector<DrawnPage> documents = {Cropped(bed, ni)};
+        for (int i = 0; i < 2; ++i) {
+            Result next;
+            ASSERT_EQ(Call(GetMultipleImage, nullptr, &next.pDes, &ni).lResult, 0);
+            documents.emplace_back(next.View(ni, RGB));
+        }
+        caller.ni.OutImage.Color.Compression = bJpeg ? JPEGCOMPRESSION : 0;
+        if (bJpeg) // as a strip
+            caller.Give(bed);
+        for (int i = 0; i < 3; ++i) {
+            const Output output = i == 0 && !bJpeg ? caller.Give(bed, true) : caller.Fetch();
+            EXPECT_EQ(output.outcome, (Outcome{0, 2 - i}));
+            EXPECT_TRUE(bJpeg ? output.stream == Encoded(documents[i], 100)
+                              : SamePixels(output.rows.View(), documents[i].View()));
+            EXPECT_EQ(caller.ni.OutImage.InternalUse != 0, i < 2);
+        }
+        for (int nScan = 0; nScan < 2; ++nScan) { // the others may also be fetched past the id
+            EXPECT_EQ(caller.Give(bed, true).outcome, (Outcome{0, 2}));
+            for (Result next; Call(GetMultipleImage, nullptr, &next.pDes, &ni).lStatus > 0;) {
+            }
+        }
+    }
+}
+
+namespace
+{
+// Three sheets whose lowest corners reach into the next page.
+struct Feeder {
+    static constexpr int PAGE_ROWS = 640;
+    DrawnPage lines{560, 3 * PAGE_ROWS + 128, GRAY, 20, 150};
+
+    Feeder()
+    {
+        const DrawnPage sheet =
+            ScanOf(DrawnPage(400, 500, GRAY, 230, 150).Print(30, 30, 340, 440), {.dAngle = 7, .nMargin = 2});
+        for (int i = 1; i <= 3; ++i)
+            CopyPixels(sheet.View(),
+                       lines.View().Region(50, i * PAGE_ROWS + 12 - sheet.Height(), sheet.Width(), sheet.Height()));
+        lines.ni.InImage.BackgroundColor = 20;
+        lines.ni = Asking(lines.ni, true, false);
+    }
+    static std::string Coded(const DrawnPage &rows) { return Cjpeg(rows, "-quality 90"); }
+};
+} // namespace
+
+TEST_F(JpegCropExports, SkipTheLinesThatTheEngineHasTakenWithThePageBefore)
+{
+    constexpr int ROWS = Feeder::PAGE_ROWS;
+    const Feeder feeder;
+    for (const bool bJpeg : {false, true}) {
+        SCOPED_TRACE(bJpeg);
+        const DrawnPage lines = bJpeg ? Djpeg(Feeder::Coded(feeder.lines)) : feeder.lines;
+        std::vector<DrawnPage> expected;
+        for (int i = 0, nTaken = 0; i < 3; ++i) {
+            NIDATA ni = feeder.lines.ni;
+            ni.InImage.CurPages = std::uint16_t(i + 1);
+            ni.InImage.Line = std::uint32_t(ROWS - nTaken);
+            const std::uint8_t *pPage = lines.View().Row(i * ROWS + nTaken);
+            Result result;
+            ASSERT_EQ(DeskewCropCont(pPage, &result.pDes, &ni, nullptr, nullptr, &nTaken), 0);
+            ASSERT_GT(nTaken, 0);
+            ASSERT_EQ(
+                GetDeskewCropContImage(pPage, &result.pDes, &ni, lines.View().Row((i + 1) * ROWS), nullptr, nTaken), 0);
+            expected.emplace_back(result.View(ni, GRAY));
+        }
+        // The engine still holds lines when the next job begins. Its second page comes in two strips.
+        Caller caller = {feeder.lines.ni, true};
+        const auto give = [&](int y, int nRows, bool bOutput) {
+            const DrawnPage rows = RowsOf(feeder.lines, y, nRows);
+            return bJpeg ? caller.Give(Feeder::Coded(rows), bOutput) : caller.Give(rows, bOutput);
+        };
+        for (int i = 0; i < 3; ++i) {
+            const DrawnPage following = RowsOf(feeder.lines, (i + 1) * ROWS, 128);
+            const std::string stream = Feeder::Coded(following);
+            caller.ni.InImage.CurPages = std::uint16_t(i + 1);
+            caller.pFollowing = bJpeg ? DataOf(stream) : following.data();
+            caller.ulFollowingSize = std::uint32_t(stream.size());
+            caller.lFollowingLines = following.Height();
+            const int nFirst = i == 1 ? 320 : 0;
+            if (nFirst)
+                give(i * ROWS, nFirst, false);
+            const Output output = give(i * ROWS + nFirst, ROWS - nFirst, true);
+            EXPECT_TRUE(SamePixels(output.rows.View(), expected[i].View())) << i;
+            EXPECT_EQ(int(caller.ni.InImage.Line), ROWS);
+        }
+    }
+}
+
+TEST_F(JpegCropExports, ForgetCarriedLinesWhoseOwnPageNeverReachesTheEngine)
+{
+    const Feeder feeder;
+    const DrawnPage page = RowsOf(feeder.lines, 0, Feeder::PAGE_ROWS);
+    for (const std::string what : {"passes through", "fails", "is dropped"}) {
+        Caller caller = {feeder.lines.ni, true, feeder.lines.View().Row(page.Height()), 0, 128};
+        ASSERT_EQ(caller.Give(page, true).outcome, SUCCESS);
+        caller.Ask(nullptr, 0, false);
+        ASSERT_GT(CarriedLines(false), 0);
+        caller.ni = Asking(caller.ni, false, false);
+        caller.ni.InImage.CurPages = 2;
+        if (what == "fails")
+            caller.Give(std::string(300, 'x'), true);
+        else
+            caller.Give(page, what == "passes through");
+        caller.Ask(nullptr, 0, false);
+        EXPECT_EQ(CarriedLines(false), 0) << what;
+    }
+    const std::string narrow = Cjpeg(JpegSample(64, 128, GRAY));
+    Caller caller = {feeder.lines.ni, true, DataOf(narrow), std::uint32_t(narrow.size())};
+    EXPECT_EQ(caller.Give(Cjpeg(page), true).outcome, SUCCESS);
+    EXPECT_EQ(CarriedLines(false), 0);
+}
+
+TEST_F(JpegCropExports, HandOutThirtyTwoIdsAndTakeThemBack)
+{
+    const DrawnPage strip = JpegSample(40, 16);
+    std::vector<Caller> callers(33, {Asking(strip.ni, false, false)});
+    for (int i = 0; i < 32; ++i) {
+        ASSERT_EQ(callers[i].Give(strip).outcome, SUCCESS);
+        EXPECT_EQ(callers[i].ni.OutImage.InternalUse, i + 1);
+    }
+    Caller &late = callers[32];
+    EXPECT_EQ(JpegCropCont(nullptr, nullptr, nullptr, nullptr, nullptr, 0, nullptr, 0, 0, nullptr), 0);
+    EXPECT_EQ(late.Give(strip).outcome, MODULE_FAILED);
+    EXPECT_EQ(callers[4].Ask(nullptr, 0, false).outcome, SUCCESS);
+    EXPECT_EQ(callers[4].ni.OutImage.InternalUse, 0);
+
+    late.ni.OutImage.InternalUse = 40;
+    late.bContinuous = true;
+    EXPECT_EQ(late.Give(strip).outcome, MODULE_FAILED);
+    EXPECT_EQ(late.ni.OutImage.InternalUse, 40);
+    late.bContinuous = false;
+    EXPECT_EQ(late.Give(strip).outcome, SUCCESS);
+    EXPECT_EQ(late.ni.OutImage.InternalUse, 5);
+    EXPECT_TRUE(SamePixels(late.FetchAll(1).View(), strip.View())); // the others are left to TerminateLib
+}
+
+TEST_F(JpegCropExports, ReleaseThePageAfterAFailureAndReportDamage)
+{
+    const DrawnPage strip = JpegSample(200, 64);
+    const std::string stream = Cjpeg(strip);
+    const ShortBuffer shortBuffer;
+    const auto after = [&](auto first, auto next) {
+        Caller caller = {Asking(strip.ni, false, false)};
+        EXPECT_EQ(caller.Give(first).outcome, SUCCESS);
+        const Outcome outcome = next(caller).outcome;
+        EXPECT_EQ(caller.ni.OutImage.InternalUse, 0);
+        return outcome;
+    };
+    EXPECT_EQ(after(strip, [&](Caller &c) { return c.Give(JpegSample(201, 16)); }), BAD_DATA);
+    EXPECT_EQ(after(strip, [&](Caller &c) { return c.Give(stream); }), BAD_DATA);
+    EXPECT_EQ(after(strip, [&](Caller &c) { return c.Give(strip.As(Format::BW)); }), UNSUPPORTED_FUNCTION);
+    EXPECT_EQ(after(strip, [&](Caller &c) { return c.ni.InImage.x = 1, c.Fetch(); }), UNSUPPORTED_DATA);
+    EXPECT_EQ(after(stream, [&](Caller &c) { return c.Give(stream.substr(0, 255)); }), BAD_DATA);
+    EXPECT_EQ(after(stream, [&](Caller &c) { return c.Give(Cjpeg(strip, "-grayscale")); }), BAD_DATA);
+    EXPECT_EQ(after(stream, [&](Caller &c) { return c.Ask(shortBuffer.get(), 1 << 20, false); }), FAULTED);
+    EXPECT_EQ(after(stream, [&](Caller &c) { return c.Give(stream.substr(0, stream.size() - 300), true); }),
+              JPEG_DAMAGED);
+    EXPECT_EQ(Caller{strip.ni}.Fetch().outcome, BAD_DATA);
+}
+
+TEST_F(JpegCropExports, CutWithoutARasterWhenThereIsNoMemoryForOne)
+{
+    if (const ScarceHeap heap(0); MakeBuffer<int>(1))
+        GTEST_SKIP() << "the program is linked without the wrappers of the heap";
+    const DrawnPage scan = Scan(GRAY);
+    const std::string stream = Cjpeg(scan);
+    Caller caller = {Asking(scan.ni, true, false)};
+    const ScarceHeap heap(0);
+    const Output output = caller.Give(stream, true);
+    EXPECT_EQ(output.outcome, SUCCESS);
+    EXPECT_NEAR(output.rows.Width(), 426, 16); // the box round the sheet as it lay
+}
