@@ -1,6 +1,6 @@
 // The detect-only exports on a fed sheet.
 #include "api/crop/CropTestSupport.h"
-#include "carrier/DrawnSheets.h"
+#include "carrier/SheetTestSupport.h"
 #include "support/ShortBuffer.h"
 
 #include <functional>
