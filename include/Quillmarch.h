@@ -987,7 +987,8 @@ QM_API int32_t ColorRegistration(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
  * With a type in *plCreateType its sheet is drawn, InImage.Pixel x Line and packed, with bars along all four edges and
  * a caption; pSrc may be null. *pDes is null for a new block, or memory that is large enough. Writes the size, for
  * black and white OutImage.BW.BytesPerLine, and the scan mode into an OutImage.OutMode of 0. SS_NOTHINGFOUND: a sheet
- * under 3.45 inches either way has no room for the bars; a new block is then white, and other memory is not written. */
+ * under 3.45 inches either way has no room for the bars; a new block is then white, and other memory is not written.
+ * Make it 3.6 inches long at least: on a shorter sheet the side bars are so short that they can pass for a bar. */
 QM_API int32_t PatchCode(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const int32_t *plCreateType,
                          int32_t *pStatus);
 

@@ -1,4 +1,4 @@
-// The checksums pin the results to the last bit.
+// The checksums pin the results to the last bit. A second, independent implementation gives the same ones.
 #include "support/DebugLog.h"
 #include "support/Forms.h"
 #include "support/Team.h"

@@ -51,6 +51,24 @@ TEST_F(PatchSheets, AreReadBackAsTheirTypes)
         }
 }
 
+// The reader passes over every edge of these bars, and begins at the top only because of the lines in the lettering.
+TEST_F(PatchSheets, AreNotReadBackwardsAtOddResolutions)
+{
+    for (const auto &[nDpi, nSide] : {std::pair{370, 1388}, {390, 1463}})
+        EXPECT_EQ(Read(Sheet(SS_KODAKPATCH1, nSide, nSide, nDpi)), (Outcome{0, SS_KODAKPATCH1})) << nDpi;
+}
+
+// At 50 dpi the notice's line ends right on the first bar.
+TEST_F(PatchSheets, AreNotHiddenByTheirNotice)
+{
+    NIDATA ni = DrawnPage(497, 173, Format::GRAY, 255, 144).ni;
+    ni.InImage.YRes = 50;
+    const std::int32_t lType = SS_KODAKPATCH6;
+    Result result;
+    ASSERT_EQ(Call(PatchCode, nullptr, &result.pDes, &ni, &lType), SUCCESS);
+    EXPECT_EQ(Call(PatchCode, result.pDes, nullptr, &ni), (Outcome{0, lType}));
+}
+
 TEST_F(PatchSheets, AreReadFromARegionOfAScanThatLiesAskew)
 {
     for (const std::int32_t lType : {SS_PATCH3, SS_KODAKPATCHT})
@@ -78,7 +96,7 @@ TEST_F(PatchSheets, StayTheSameToTheBit)
         std::int32_t lType;
         Format format;
         uLong ulChecksum;
-    } CASES[] = {{SS_PATCH10, Format::BW, 0x1667D050}, {SS_KODAKPATCHT, Format::XRGB, 0xC1F55176}};
+    } CASES[] = {{SS_PATCH10, Format::BW, 0xD07FCF59}, {SS_KODAKPATCHT, Format::XRGB, 0xF8736D4E}};
     for (const auto &c : CASES) {
         const DrawnPage sheet = Sheet(c.lType, 533, 540, 150, c.format);
         EXPECT_EQ(crc32(0, sheet.data(), uInt(sheet.pixels.size())), c.ulChecksum);

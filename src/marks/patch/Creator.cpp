@@ -104,16 +104,16 @@ int NearestDot(int nPixel, int nDpi)
     return (nPixel * ((DOTS_PER_INCH << FRACTION_BITS) / nDpi) + (1 << (FRACTION_BITS - 1))) >> FRACTION_BITS;
 }
 
-void DrawText(const Page &sheet, Resolution resolution, int nLeft, int nLine, std::string_view text)
+void DrawText(const Page &sheet, Resolution resolution, int nLeft, TextLine line, std::string_view text)
 {
     const int nHeight = LINE_HEIGHT * resolution.nY / DOTS_PER_INCH;
-    const int nTop = Pixels(CAPTION_TOP, resolution.nY) + nLine * nHeight;
+    const int nTop = Pixels(CAPTION_TOP, resolution.nY) + line * nHeight;
     for (int x = nLeft; x < sheet.nWidth; ++x) {
         const int nColumn = NearestDot(x - nLeft, resolution.nX);
         if (nColumn >= LETTER_WIDTH * std::ssize(text))
             break;
         for (int y = 0; y < nHeight; ++y)
-            if (HasDot(text[nColumn / LETTER_WIDTH], nColumn % LETTER_WIDTH, NearestDot(y, resolution.nY)))
+            if (HasDot(text[nColumn / LETTER_WIDTH], nColumn % LETTER_WIDTH, NearestDot(y, resolution.nY), line))
                 Blacken(sheet, nTop + y, x, x + 1);
     }
 }
@@ -127,9 +127,9 @@ void DrawSheet(const Page &sheet, Resolution resolution, const PatchType &type)
 
     char szCaption[16];
     std::snprintf(szCaption, sizeof szCaption, "%sPATCH  %s", type.nCode & KODAK ? "KODAK " : "", type.szName);
-    DrawText(sheet, resolution, nLeft, 0, szCaption);
+    DrawText(sheet, resolution, nLeft, CAPTION_LINE, szCaption);
     if (bPrintsNotice)
-        DrawText(sheet, resolution, nLeft, 1, NOTICE);
+        DrawText(sheet, resolution, nLeft, NOTICE_LINE, NOTICE);
 }
 
 int QMPCRPatchCodeCreator(const PatchSheet &asked, const PatchType &type, std::uint8_t **pDes)

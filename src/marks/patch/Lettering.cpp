@@ -1,7 +1,10 @@
 // The reader's first columns run through the lettering, which is drawn with that in mind:
-// - The top row of every cell is black. At 300 dpi the edges of all other rows, and those of the Kodak bars, fall
-//   between the rows that the reader compares; without this rule it would begin at the bars at the foot of the sheet.
-// - The lowest rows are blank, or a stroke right above the bars would count as the first of them.
+// - A line runs along the top of the caption and of the notice, and under the caption. Above 200 dpi the reader does
+//   not compare all rows, and at some resolutions (300, 370, 390 ...) it passes over every edge of the top bars. It
+//   would then begin at the foot of the sheet and read the pattern backwards. Up to 2400 dpi it meets an edge of one of
+//   these three lines wherever that happens; with two lines, or these in other rows, it may not.
+// - The notice is in small print, in the upper half of its line. A stroke any nearer to the bars can count as the first
+//   of them, or take away the light run that they need above them.
 #include "marks/patch/Lettering.h"
 
 #include <algorithm>
@@ -13,7 +16,7 @@ namespace pcr
 namespace
 {
 constexpr int GLYPH_WIDTH = 5, GLYPH_HEIGHT = 7;
-constexpr int GLYPH_LEFT = 1, GLYPH_TOP = 2, DOTS_PER_ROW = 2; // in the cell
+constexpr int GLYPH_LEFT = 1, GLYPH_TOP = 2; // in the cell
 
 constexpr struct Glyph {
     char cLetter;
@@ -44,14 +47,15 @@ constexpr struct Glyph {
 };
 } // namespace
 
-bool HasDot(char cLetter, int nColumn, int nRow)
+bool HasDot(char cLetter, int nColumn, int nRow, TextLine line)
 {
-    if (nRow == 0)
+    const int nDotsPerRow = line == CAPTION_LINE ? 2 : 1;
+    if (nRow == 0 || (line == CAPTION_LINE && nRow == LINE_HEIGHT - 1))
         return true;
     const Glyph *pGlyph = std::ranges::find(GLYPHS, cLetter, &Glyph::cLetter);
     const int x = nColumn - GLYPH_LEFT, y = nRow - GLYPH_TOP;
-    if (pGlyph == std::end(GLYPHS) || x < 0 || x >= GLYPH_WIDTH || y < 0 || y >= GLYPH_HEIGHT * DOTS_PER_ROW)
+    if (pGlyph == std::end(GLYPHS) || x < 0 || x >= GLYPH_WIDTH || y < 0 || y >= GLYPH_HEIGHT * nDotsPerRow)
         return false;
-    return pGlyph->abyRows[y / DOTS_PER_ROW] >> (GLYPH_WIDTH - 1 - x) & 1;
+    return pGlyph->abyRows[y / nDotsPerRow] >> (GLYPH_WIDTH - 1 - x) & 1;
 }
 } // namespace pcr
