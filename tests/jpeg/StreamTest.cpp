@@ -56,6 +56,8 @@ TEST(JpegHeaders, TellSizeAndResolution)
         {"fill bytes, and bytes behind the end", std::string(Plain()).insert(2, "\xFF\xFF") + "\xFF\xC0rest"},
         {"progressive", Cjpeg(JpegSample(40, 30), "-progressive")},
         {"fewer lines at the end", withDNL, 0, 20},
+        {"fewer lines, and padding behind the end", withDNL + "\0\0\0"s, 0, 20},
+        {"fewer lines in stale bytes behind the end", Plain() + JpegSegment(DNL, "\0\x14"s) + "\0\0"s},
         {"fewer lines before the scan",
          std::string(Plain()).insert(PlaceOfMarker(Plain(), SOS), JpegSegment(DNL, "\0\x01"s))},
         {"lines only at the end", Patched(SOF0, 5, "\0\0"s, withDNL), 0, 20},
@@ -134,6 +136,7 @@ TEST(JpegExif, ReadsTheTextsOfOtherWriters)
          "Exif\0\0II*\0\x0E\0\0\0hello\0\x01\0\x31\x01\x02\0\x06\0\0\0\x08\0\0\0\0\0\0\0"s, "hello"},
         {"other tags", X_RESOLUTION_600, ""},
         {"no EXIF", "http://ns.adobe.com/xap/1.0/", ""},
+        {"another identifier", Exif("\x01\x31\0\x02\0\0\0\x04"s + "abc\0"s).replace(5, 1, "\xFF"), ""},
         {"text outside", Exif("\x01\x31\0\x02\0\0\0\x06\xFF\xFF\xFF\xFE"s), nullptr},
         {"entries outside", "Exif\0\0MM\0*\0\0\0\x08\xFF\xFF"s, nullptr},
     };

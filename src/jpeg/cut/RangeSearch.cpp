@@ -1,8 +1,8 @@
 // A pixel is content when it differs from the backing, which is measured in the top twentieth of an inch, or from the
-// pixel a few rows below it. Content is counted for each column and row; the range reaches as far as a short window of
-// these counts holds about 0.4 inch of it a line. So it lies up to a window outside the paper, and a page without
-// backing at its top is cut to its print. The last rows of a strip have none below them, so the counts depend a little
-// on where the strips end. The numbers are tuned, and callers compare the results bit for bit.
+// pixel a few rows below it. Content is counted for each column and row; the range reaches as far as these counts,
+// averaged over a short window, come to about a third of an inch. So it lies up to a window outside the paper, and a
+// page without backing at its top is cut to its print. The last rows of a strip have none below them, so the counts
+// depend a little on where the strips end. The numbers are tuned, and callers compare the results bit for bit.
 #include "jpeg/cut/RangeSearch.h"
 
 #include "base/EngineLog.h"

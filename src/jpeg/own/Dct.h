@@ -88,9 +88,9 @@ inline void jpgFDCTQuant(Block &block, const JFIFQuantTb &table)
     ForwardColumns(block);
     Transpose(block);
     ForwardColumns(block);
+    // Dividing in float is exact here: no quotient of 16-bit numbers is so near a whole number as to round to it.
 #pragma omp simd
-    for (int i = 0; i < BLOCK_SIZE;
-         ++i) // exact: no quotient of 16-bit numbers is so near a whole one as to round to it
+    for (int i = 0; i < BLOCK_SIZE; ++i)
         block[i] = std::int16_t(int(float(block[i]) / float(table.lScaled[i])));
 }
 

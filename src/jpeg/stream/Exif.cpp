@@ -164,7 +164,8 @@ int QMJPGReadEXIFImageInfo(JpegBytes stream, EXIFImageInfo &info)
 {
     if (const std::size_t nStart = StartOfPicture(stream)) {
         const Segment exif = FirstHeaderSegment(stream, nStart, IsExif);
-        if (!exif || exif.data.size() < IDENTIFIER.size() + TIFF_HEADER + 2 || !HasTiffHeader(exif))
+        if (!BeginsWith(exif.data, IDENTIFIER) || exif.data.size() < IDENTIFIER.size() + TIFF_HEADER + 2 ||
+            !HasTiffHeader(exif))
             return MSG_SUCCESS;
         const Tiff tiff{stream.subspan(exif.nEnd - exif.data.size() + IDENTIFIER.size())};
         const auto readEntry = [&](const Entry &entry) {

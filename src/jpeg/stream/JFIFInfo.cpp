@@ -176,13 +176,22 @@ int ReadSegment(const Segment &segment, bool bLenient, JFIFInfo &info)
 
 // ---- The stream
 
-// For a frame that leaves its height open: the DNL segment follows the first scan.
+// From the DNL segment that follows the first scan. The search runs through all of its data.
 int LineCountBehindScan(JpegBytes scan)
 {
     Segment segment = jpgFindMarkerSegment(scan, 0);
     while (IsRestart(segment.nMarker))
         segment = jpgFindMarkerSegment(scan, segment.nEnd);
     return segment.nMarker == DNL && segment.data.size() >= 2 ? jpgRead16BE(segment.data.data()) : 0;
+}
+
+// Unless the stream is padded or cut off, a look at its last bytes saves that search.
+int LineCountOfScan(JpegBytes scan)
+{
+    constexpr std::size_t TAIL = 8; // the DNL segment and the EOI
+    if (scan.size() < TAIL || !BeginsWith(scan.last(2), "\xFF\xD9"))
+        return LineCountBehindScan(scan);
+    return BeginsWith(scan.last(TAIL), "\xFF\xDC\0\4"sv) ? jpgRead16BE(&scan[scan.size() - 4]) : 0;
 }
 
 // The scan is all that follows the SOS segment.
@@ -200,7 +209,7 @@ int ReadHeaders(JpegBytes stream, bool bLenient, JFIFInfo &info, JpegBytes &scan
     }
     if (segment.nMarker == SOS)
         scan = stream.subspan(segment.nEnd);
-    if (const int nLines = info.lHeight == 0 ? LineCountBehindScan(scan) : LineCountAtEnd(scan); nLines > 0)
+    if (const int nLines = info.lHeight == 0 ? LineCountBehindScan(scan) : LineCountOfScan(scan); nLines > 0)
         info.lHeight = nLines;
     info.resolution = ResolutionOfStream(stream);
     if (info.lComponents < 1 || info.lWidth < 1 || info.lHeight < 1)
@@ -306,9 +315,9 @@ Resolution ResolutionOfStream(JpegBytes stream)
 
 int LineCountAtEnd(JpegBytes stream)
 {
-    constexpr std::size_t TAIL = 8; // the DNL segment and the EOI
-    if (stream.size() < TAIL || !BeginsWith(stream.last(TAIL), "\xFF\xDC\0\4"sv))
-        return 0;
-    return jpgRead16BE(&stream[stream.size() - 4]);
+    Segment segment = jpgFindMarkerSegment(stream, 0);
+    while (segment && segment.nMarker != SOS)
+        segment = jpgFindMarkerSegment(stream, segment.nEnd);
+    return LineCountOfScan(stream.subspan(segment.nEnd));
 }
 } // namespace jpeg
