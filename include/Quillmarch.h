@@ -1214,8 +1214,9 @@ typedef struct MRDResultRecord {
 /* Finds the zone in the region of a page of GRAYIMAGE or COLORIMAGE, whichever way up it lies, and reads it. Reads
  * InImage.XRes, which counts for both directions: 200 dpi or more, usually 300. The zone must lie within an inch of an
  * edge, fill half of that edge, and be skewed by no more than a few degrees; so crop the scan to the document. A card
- * must be cropped: three lines are looked for only on a page below 3.75 by 2.5 inches, and two on any other; and a
- * rim of dark backing below them may be taken for the third, so that no zone is found.
+ * must be cropped: three lines are looked for only on a page below 3.75 by 2.5 inches, and two on any other. On a dark
+ * backing it must be straightened too, as DeskewCrop does with AUTOCROP_CROP and ROTATE_DESKEW: from half a degree of
+ * skew on, the backing that is left below the zone is often taken for the third line, and then no zone is found.
  * The record is the caller's. Once the arguments are accepted, all of it but byReadChip is cleared and filled; what it
  * then points to is given back with MachineReadableDetectionFreeMemory, whatever the result, before it is used again.
  * A field has one entry for each reading that passes its check digit or is a known country, and none where no reading
