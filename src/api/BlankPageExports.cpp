@@ -7,7 +7,8 @@ namespace
 {
 constexpr LogForm BLANK_LINE = {LOG_API, "BlankPageDetection"};
 
-// By its scan mode, whatever InImage.BitsPerPixel says; of Format::NONE for a mode that is no plain raster.
+// The source as its scan mode describes it, whatever InImage.BitsPerPixel says. A mode that is no plain raster gives
+// Format::NONE.
 ConstPage PageToJudge(const std::uint8_t *pSrc, NIDATA ni)
 {
     NIINIMAGE &in = ni.InImage;
@@ -16,7 +17,7 @@ ConstPage PageToJudge(const std::uint8_t *pSrc, NIDATA ni)
         return {};
     in.BitsPerPixel = std::uint8_t(LayoutOf(format).nBits);
 
-    // The lines that lThreshold makes by default end with their last whole byte.
+    // By default lThreshold makes lines that end with their last whole byte, up to 7 pixels short of the width.
     const std::uint32_t unWidth = in.Pixel;
     if (format == Format::BW && in.BytesPerLine != 0 && in.BytesPerLine == unWidth / 8)
         in.Pixel = 8 * in.BytesPerLine;
@@ -49,6 +50,7 @@ Outcome Answer(BlankVerdict verdict)
         QM_LOG(BLANK_LINE, "out(Fail-low memory) \n");
         return {ERR_LOWMEMORY, 0};
     default:
+        // Support searches logs for this text as it is spelt.
         QM_LOG(BLANK_LINE, "out(Fail-unknow) \n");
         return {ERR_FAILURE, 0};
     }

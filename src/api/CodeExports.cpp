@@ -73,7 +73,7 @@ int32_t BarcodeDetection(const uint8_t *pSrc, BarcodeResultList **ppList, NIDATA
             return BAD_DATA;
         if (FormatOfSource(ni) == Format::NONE)
             return BAD_BITS;
-        // Callers go on with a page on which the engine has crashed as with one that has no barcode.
+        // A fault in the barcode engine is reported as success: callers treat the page as one without barcodes.
         const auto recognize = [&] { return RecognizeBarcode({frame.Source(), ResolutionOf(ni), area, &ni}, ppList); };
         return frame.Guard("BarcodeDetection", recognize, SUCCESS);
     });

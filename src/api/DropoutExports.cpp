@@ -1,4 +1,4 @@
-// Colour pages without the colours of a form, or with one colour alone: which dropout a request takes.
+// The exports that drop colours from a page, or keep only one, and the choice of the method that a request asks for.
 #include "api/DropoutExports.h"
 
 #include "api/DropoutWorkingCopy.h"
@@ -67,7 +67,7 @@ ConstPage RowsAsGiven(const std::uint8_t *pSrc, NIDATA ni)
     return SourcePage(pSrc, ni);
 }
 
-// By all 16 bits of OutMode.
+// Compares the whole of OutMode: with a flag set beside the mode it is neither.
 bool IsGrayOrBW(const NIDATA &ni)
 {
     return ni.OutImage.OutMode == BWIMAGE || ni.OutImage.OutMode == GRAYIMAGE;
@@ -117,7 +117,7 @@ Route RouteToColor(std::uint8_t byAdvDrop, std::uint8_t byFilter)
     const bool bFast = byAdvDrop & ADVDROP_FAST, bQuality = byAdvDrop & ADVDROP_QUALITY;
     if (byFilter >= COLORFILTER_RED && byFilter <= COLORFILTER_BLUE)
         return bFast || bQuality ? Route::CUSTOM : Route::FAST;
-    return bFast && bQuality ? Route::NONE : Route::FAST; // which refuses the filter, without a status
+    return bFast && bQuality ? Route::NONE : Route::FAST; // the fast method then refuses the filter, with status 0
 }
 
 Route RouteOf(const char *szExport, const NIDATA &ni)
@@ -197,7 +197,8 @@ CustomColor FirstColorOf(const std::uint8_t *pList, int nThreshold)
     return {pList[0], pList[1], pList[2], std::uint8_t(std::max(100 - 5 * nThreshold, 0)), 255, {}};
 }
 
-// To a keep the filter of a channel stands for the hues round its pure colour.
+// For AdvColorKeep, the filter of a channel means the hues round that channel's pure colour. So the request is
+// rewritten as a custom colour: pure red, green or blue with a tolerance of 20.
 template <class Request> void AskForKeep(Request &request)
 {
     const int nFilter = request.ColorFilter;

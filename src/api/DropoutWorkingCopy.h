@@ -1,4 +1,4 @@
-// Fine scans lose their colour at 300 dpi, and the result is scaled back to their size.
+// Above 300 dpi the colour dropout works on a copy at 300 dpi, and its result is scaled back to the size of the scan.
 #pragma once
 
 #include "base/Outcome.h"

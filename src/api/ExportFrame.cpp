@@ -37,7 +37,7 @@ Outcome ExportFrame::RunGuardedBody(BodyFunction pfnBody, const void *pBody)
         if (rules.pfnAfterFault)
             Guarded(rules.pfnAfterFault);
     }
-    if (std::memcmp(&ni, &m_given, sizeof ni) == 0) // a record that is only asked may be read-only, or shared
+    if (std::memcmp(&ni, &m_given, sizeof ni) == 0) // an unchanged record may be read-only or shared
         return outcome;
     const auto writeBack = [&] {
         *m_call.pNi = ni;

@@ -34,7 +34,7 @@ struct ExportRules {
     Outcome noRecord = NO_RECORD;
     Outcome fault = FAULTED;
     std::optional<platform::Lock> lock = {}; // a module's, held round the guarded body
-    void (*pfnAfterFault)() = nullptr;       // puts the module in order again, still under its lock
+    void (*pfnAfterFault)() = nullptr;       // resets the module after a fault, still under its lock
     const char *szInCrashLog = nullptr;      // where the crash log knows the export by another name
 };
 
@@ -61,10 +61,11 @@ class ExportFrame
     // body changes here reaches the caller, also after a fault.
     NIDATA ni = {};
 
-    // The export's source, by SourceRegion or SourcePage: asked for once the checks are passed.
+    // The export's source, by SourceRegion or SourcePage. Call it only after the checks: it reads the caller's memory.
     ConstPage Source() const;
 
-    // For a step whose fault has a name in the log, codes or consequences of its own. Otherwise the body's outcome.
+    // Runs a step under a guard of its own, so that a fault in it gets its own name in the log and its own codes.
+    // Without a fault the result is the step's.
     template <class Body> Outcome Guard(const char *szWhere, Body body, Outcome fault = FAULTED) const
     {
         Outcome outcome;

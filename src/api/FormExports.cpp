@@ -15,7 +15,8 @@ Outcome CheckScanMode(const NIDATA &ni)
 
 Outcome CheckLines(const NIDATA &ni)
 {
-    constexpr Outcome LINES_TOO_SHORT = {ERR_NOTSUPPORT, ERR_BADVALUE}; // a result for a status, as callers know it
+    // The status is a result code; callers rely on it.
+    constexpr Outcome LINES_TOO_SHORT = {ERR_NOTSUPPORT, ERR_BADVALUE};
     const int nPixelBytes = LayoutOf(FormatOfSource(ni)).nBits / 8;
     if (ni.InImage.BytesPerLine < std::uint64_t(ni.InImage.Pixel) * std::max(nPixelBytes, 1))
         return LINES_TOO_SHORT;

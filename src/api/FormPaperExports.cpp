@@ -11,7 +11,7 @@
 
 namespace
 {
-// Support searches the logs for the name of the export with JPEG streams, whichever was called.
+// Both exports log under the name ContFormPaperJpeg, which support searches for.
 constexpr LogForm EXPORT = {LOG_API, "ContFormPaperJpeg"};
 
 constinit std::optional<FormPaperSettings> theSettings;
@@ -145,10 +145,10 @@ CFPAnswer FeedStrip(ExportFrame &frame, const FormPaperCall &call, const ConstPa
     return *answer;
 }
 
-// The stream takes the place of the page.
+// Encodes the page as JPEG; the JPEG data replaces the page in *pDes.
 Outcome EncodePage(NIDATA &ni, const FormPaperCall &call, const ConstPage &page, unsigned unNumber)
 {
-    constexpr int PROMISED_INCHES = 22; // of the caller's own memory
+    constexpr int PROMISED_INCHES = 22; // a buffer of the caller's own is taken to hold a page this long
     NIOUTIMAGE &out = ni.OutImage;
     const std::uint8_t byQuality = page.IsColor() ? out.Color.JPEGQuality : out.Gray.JPEGQuality;
     *call.pulJFIFSize = 0;

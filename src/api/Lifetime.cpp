@@ -294,7 +294,7 @@ std::int32_t DllMain(const void *pModule, std::uint32_t unReason, void *)
 
 namespace
 {
-// Registered after everything that DllMain has touched, the way out is called before any of that is destroyed, both
+// The exit handler is registered after DllMain has made its static objects. So it runs before they are destroyed, both
 // when the library is unloaded and when the process ends.
 __attribute__((constructor)) void Attach()
 {

@@ -6,12 +6,14 @@ namespace
 {
 constexpr LogForm DETECTION = {LOG_API, "MachineReadableDetection"};
 
-// By the whole scan mode: of a JPEG stream, or of four bytes a pixel, nothing is read and no zone is found.
+// Compares the whole scan mode. A JPEG stream or a page with four bytes a pixel is not read, and no zone is found in
+// it.
 bool HasPlainPixels(const NIDATA &ni)
 {
     return ni.InImage.ScanMode == GRAYIMAGE || ni.InImage.ScanMode == COLORIMAGE;
 }
 
+// Support searches logs for these texts as they are, with decimal numbers behind "0x".
 Outcome CheckPage(const NIDATA &ni)
 {
     if (ScanModeOf(ni) < GRAYIMAGE) {

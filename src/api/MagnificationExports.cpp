@@ -11,6 +11,7 @@ constexpr ExportRules RulesOf(const char *szModule)
     return {.bNeedsStatus = true, .lock = platform::LOCK_MAGNIFICATION, .szInCrashLog = szModule};
 }
 
+// Support searches logs for this text as it is, with a decimal number behind "0x".
 Outcome BadDepth(const LogPlace &place, const NIDATA &ni)
 {
     QM_LOG_FROM(LOG_API, place, "Out: Error!!Bad value: pNi->InImage.BitsPerPixel=0x%d\n", ni.InImage.BitsPerPixel);
@@ -44,7 +45,7 @@ std::int32_t CorrectPage(ExportFrame &frame, std::uint8_t **pDes, MagnificationP
     PageBuffer result = IM_ImageMagnification(src, parameters);
     if (!result)
         return ERR_LOWMEMORY;
-    *pDes = result.pPixels; // what stood there may be anything, also a page that the caller still uses
+    *pDes = result.pPixels; // the old value is not freed: it may be garbage, or a page still in use
     result.block.release();
     WriteResultSize(frame.ni, result.nWidth, result.nHeight);
     return 0;

@@ -17,8 +17,8 @@
 
 namespace
 {
-// In this order, at the start as at the end. A null does nothing. Each end leaves what it released cleared, so that it
-// can run again.
+// Modules are started, reset and ended in this order; a null function is skipped. An end function clears what it has
+// released, so that it can run twice.
 constexpr struct {
     const char *szModule;
     void (*pfnStart)();

@@ -69,7 +69,8 @@ ConstPage PageAsGiven(const std::uint8_t *pSrc, const NIDATA &ni)
     return page;
 }
 
-// The engines read a line that is a byte short on into the next one. Behind the last there is white.
+// A copy of a page whose lines are a byte short of its width. Each line is completed with the first byte of the next,
+// and the last one with white.
 PageBuffer WithWholeLines(const ConstPage &page)
 {
     PageBuffer whole = MakePage(page.nWidth, page.nHeight, page.format);
@@ -149,7 +150,8 @@ Outcome TellAngle(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA ni)
 
 Outcome INT_AutoOrientation(const ConstPage &page, std::uint8_t **pDes, NIDATA &ni)
 {
-    const bool bTurn = ni.OutImage.Rotate != ROTATE_BY_PRINT; // here that only asks for the status
+    // With ROTATE_BY_PRINT the page is not turned: only the status is wanted.
+    const bool bTurn = ni.OutImage.Rotate != ROTATE_BY_PRINT;
     if (bTurn && !pDes)
         return NO_BUFFER;
     const DetectedAngle angle = AskEngine(DetectAngle, page, ni);

@@ -18,7 +18,7 @@
 
 namespace
 {
-// With its lines as far apart as they are.
+// Copies the page with its stride.
 Outcome CopyColorPage(const ConstPage &src, std::uint8_t **pDes)
 {
     if (*pDes != src.pPixels) {
@@ -46,7 +46,8 @@ Outcome ThresholdFixed(const ConstPage &src, std::uint8_t **pDes, NIDATA &ni)
             return {lResult, SS_CONVERSIONFAILED};
         destination.HandOver();
     }
-    // Group 4 codes the size in the record. That of this page, as a crop leaves it there, stands; any other is stale.
+    // Group 4 encodes the size that stands in OutImage. If that is this page's size, as a crop leaves it, it is kept;
+    // any other size is left over from an earlier page and is replaced.
     if (ni.OutImage.ImageWidth != ni.InImage.Pixel || ni.OutImage.ImageHeight != ni.InImage.Line)
         WriteResultSize(ni, 8 * bw.BytesPerLine, src.nHeight);
     return {AsksForG4(ni) ? SaveResultAsG4(ni, pDes) : 0, SS_BWPAGE};
@@ -135,6 +136,7 @@ int32_t AutoResolution(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *,
             return NO_BUFFER;
         const Outcome outcome = DoAutoResolution(frame.Source(), pDes, frame.ni);
         if (outcome.Failed())
+            // Support searches logs for this text as it is, with the "d" behind the number.
             QM_LOG_FROM(LOG_API, call.place, "AutoResolution out(Error code: %id)\n", outcome.lResult);
         else
             QM_LOG_FROM(LOG_API, call.place, "AutoResolution out(Success: %d dpi)\n", outcome.lStatus);
@@ -148,7 +150,7 @@ namespace
 {
 constexpr LogForm TYPE_LINE = {LOG_API, "DocumentType"};
 
-// That of the first model to ask holds for the life of the process.
+// The threshold is read once, for the model of the first page, and holds for the life of the process.
 int PhotoThreshold(const char *szModel)
 {
     constexpr int UNREAD = -1;

@@ -11,14 +11,15 @@ constexpr int BACKING_FROM_SETTINGS = 255;
 constexpr int USUAL_SENSITIVE_LEVEL = 80;
 constexpr int BOOK_MODE_BITS = BWIMAGE | GRAYIMAGE | COLORIMAGE;
 
-// A scan mode that is none at all is for the module to refuse.
+// An unknown scan mode passes here; the module refuses it.
 bool BitsFitMode(const NIDATA &ni, int nMode)
 {
     const int nBits = LayoutOf(FormatOfMode(nMode)).nBits;
     return nBits < 8 || nBits == ni.InImage.BitsPerPixel;
 }
 
-// The checks that holes and books share, and the dump of the source between them.
+// The checks that holes and books share, and the dump of the source between them. Support searches logs for these texts
+// as they are, with decimal numbers behind "0x".
 Outcome CheckRequest(const ExportFrame &frame, const Export &call, std::uint8_t **pDes, int nMode, const char *szDump)
 {
     const NIINIMAGE &in = frame.ni.InImage;

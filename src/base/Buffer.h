@@ -41,7 +41,7 @@ template <class T> class Buffer
     T &operator[](std::size_t i) const { return m_pBlock[i]; }
     explicit operator bool() const { return m_pBlock != nullptr; }
 
-    // The receiver's from here on, who gives it to FreeMemory.
+    // Gives up the block. Whoever receives it frees it with FreeMemory.
     T *release()
     {
         if (m_pBlock)

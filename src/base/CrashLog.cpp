@@ -94,7 +94,7 @@ std::string MakeReport(const platform::Fault &fault)
     return report.text;
 }
 
-// A host may hand over bad pages for days.
+// The crash log stops growing at 1 MB: a host may hand over bad pages for days.
 bool HasRoom()
 {
     return platform::FileSize(CrashLogPath()) < 1 << 20;

@@ -55,7 +55,7 @@ try {
     const std::string line = std::string("Exception thrown by: ") + (szInCrashLog ? szInCrashLog : szExport) + "\n";
     AppendCrashLog(line.c_str(), std::uint32_t(line.size() + 1));
 } catch (const std::bad_alloc &) {
-    // The call has failed as it is.
+    // The call has failed already; only the report is lost.
 }
 
 // What lies behind a buffer that is too short is not ours, and the address sanitizer would say so.

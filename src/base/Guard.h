@@ -6,7 +6,8 @@
 #include <cstdint>
 
 // Runs the body. After a fault the crash report is written and the buffers that the body had made are freed; what it
-// has stored in the variables it refers to stays. A Buffer of the caller is not for the body to fill.
+// has stored in the variables it refers to stays. The body must not assign to a Buffer that lives outside it: a fault
+// would free the block, and leave the Buffer dangling.
 platform::Fault RunGuarded(void (*pfnBody)(const void *), const void *pContext);
 
 template <class Body> platform::Fault Guarded(Body body)
@@ -14,18 +15,20 @@ template <class Body> platform::Fault Guarded(Body body)
     return RunGuarded([](const void *pBody) { (*static_cast<const Body *>(pBody))(); }, &body);
 }
 
-// The guarded call that the thread is in; 0 outside. Buffers made in it hang on it.
+// The guarded call that the thread is in; 0 outside. Buffers made in it are registered under this number, so that a
+// fault can free them.
 std::uint64_t CurrentCall();
 
-// For an allocator above this one whose blocks hang on calls too: after a fault it frees those of these calls.
+// Registers the function with which a higher allocator (the WT pools) frees the blocks of the calls that a fault has
+// ended.
 using FreeBlocksFunction = void (*)(std::uint64_t unFirstCall, std::uint64_t unLastCall);
 void FreeAfterFaults(FreeBlocksFunction pfnFree);
 
-// "Exception thrown by: " into the debug log, with szWhere, and into the crash log, with the export's name or the
-// one given for it.
+// Writes "Exception thrown by: " into the debug log, followed by szWhere, and into the crash log, followed by
+// szInCrashLog or else the export's name.
 void ReportException(const char *szExport, const char *szWhere, const char *szInCrashLog = nullptr);
 
-// A buffer that is shorter than its record says shows here, on the calling thread, before any lock or thread team
-// exists. One byte of every memory page is read, or also written back.
+// Probes a buffer by reading one byte of every memory page, or by also writing it back. A buffer that is shorter than
+// its record says then faults here, on the calling thread, before the work has begun.
 void ReadEveryPage(const void *pBuffer, std::uint64_t unSize);
 void WriteEveryPage(void *pBuffer, std::uint64_t unSize);

@@ -1,3 +1,4 @@
+// The number of InitializeLib calls that no TerminateLib has matched yet.
 #pragma once
 
 #include <atomic>

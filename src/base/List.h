@@ -6,8 +6,8 @@
 #include <algorithm>
 #include <span>
 
-// The elements are plain data, and move in memory when the list grows. Like a Buffer, a list is not for a body under
-// another guard to fill, nor for a thread of the team.
+// The elements are plain data, and move in memory when the list grows. Like a Buffer, a list must not be filled under
+// another guard than the one it was made under, nor by a thread of the team.
 template <class T, class Block = Buffer<T>> class List
 {
   public:

@@ -16,8 +16,8 @@ struct CrowdedBlock {
     std::uint64_t unCall;
 };
 
-// What finds its bucket full, or has an address above 48 bits. Made when first needed, and without a destructor: blocks
-// are still freed while the process ends.
+// The overflow table, for blocks that find their bucket full or have an address above 48 bits. Made when first needed,
+// and without a destructor: blocks are still freed while the process ends.
 std::unordered_map<const void *, CrowdedBlock> *pCrowd = nullptr;
 std::atomic<bool> bCrowd{false};
 

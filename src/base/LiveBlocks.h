@@ -1,8 +1,9 @@
 // The blocks that the library's allocators have handed out and not got back. A block is looked up here and never
 // touched to find out about it, so whatever pointer a caller gives back, the process goes on.
 //
-// A bucket has a column for each of the first threads, filled with a plain store, and columns for all others, filled
-// with an atomic exchange; taking a block out is always an exchange, so one of two threads that free it wins.
+// The table is a hash of buckets. A bucket has a column for each of the first threads, filled with a plain store, and
+// columns for all others, filled with an atomic exchange; taking a block out is always an exchange, so one of two
+// threads that free it wins.
 #pragma once
 
 #include "platform/ThreadStripe.h"
@@ -47,8 +48,8 @@ inline void AddLiveBlock(void *pBlock, int nOrigin)
     AddLiveBlockShared(pBlock, nOrigin);
 }
 
-// Takes out a small block of the heap that the calling thread has made and no call works with, as nearly all are that
-// are given back. False when it is none, or must be looked for.
+// The fast path for nearly all blocks that are freed: takes out a small heap block that the calling thread has made and
+// that belongs to no guarded call. False for any other block, which TakeLiveBlock must then look for.
 inline bool TakeOwnLiveBlock(void *pBlock)
 {
     const int nStripe = platform::ThreadStripe();
@@ -68,7 +69,8 @@ int OriginOfLiveBlock(const void *pBlock);
 // The call that still works with the block; 0 for none.
 std::uint64_t CallOfLiveBlock(const void *pBlock);
 
-// Blocks that hang on a guarded call are freed when a fault ends it. 0 takes the block off.
+// Registers the block under a guarded call: it "hangs on" that call, and is freed if a fault ends it. 0 takes the block
+// off.
 void HangLiveBlock(const void *pBlock, std::uint64_t unCall);
 void FreeBlocksOfCalls(std::uint64_t unFirst, std::uint64_t unLast, int (*pfnFree)(void *));
 

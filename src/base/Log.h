@@ -11,7 +11,7 @@ constexpr std::uint32_t DEBUG_LEVELS = 0x0FFFFFFF;
 constexpr std::uint32_t DEBUG_UPLOAD = 1u << 28;   // the detect-only exports upload their logs
 constexpr std::uint32_t DEBUG_ANALYSIS = 1u << 29; // memory use is recorded, modules write more
 constexpr std::uint32_t DEBUG_IMAGES = 1u << 30;   // images and raw data are written
-constexpr std::uint32_t DEBUG_MARKED = 1u << 31;   // all lines of marked level words pass
+constexpr std::uint32_t DEBUG_MARKED = 1u << 31;   // lines whose level word has this bit pass at any level
 
 extern std::atomic<std::uint32_t> DebugLevel;
 

@@ -26,7 +26,8 @@ struct AllocFunctions {
 
 // Origins of live blocks, beside NO_ORIGIN.
 constexpr int LIBRARY_HEAP = 0, LARGE_ON_HEAP = 1, FIRST_ALLOCATOR = 2;
-constexpr int PARTIAL_TABLE = -1;                        // in force instead of an origin: nothing is allocated
+// The host gave only some of the four functions: nothing is allocated.
+constexpr int PARTIAL_TABLE = -1;
 constexpr int MAX_ALLOCATORS = 0xFFFF - FIRST_ALLOCATOR; // an origin has 16 bits
 
 // Every allocator that a caller has installed, so that a block goes back to the one that made it. Entries
@@ -35,7 +36,7 @@ AllocFunctions aAllocators[MAX_ALLOCATORS];
 std::atomic<int> nAllocators{0};
 std::atomic<int> nOriginInForce{LIBRARY_HEAP};
 
-// No caller has ever installed an allocator and nothing is logged: the way of nearly every call.
+// The fast path of nearly every call: no caller has ever installed an allocator, and nothing is logged.
 std::atomic<bool> bAllocatorsUsed{false};
 bool IsPlain()
 {
@@ -133,7 +134,7 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
     return pResult;
 }
 
-// Not inlined, to keep the way of small blocks short.
+// Not inlined, to keep the fast path for small blocks short.
 __attribute__((noinline)) void *AllocateAny(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
 {
     const int nOrigin = nOriginInForce.load(std::memory_order_relaxed);
@@ -163,7 +164,7 @@ template <class Try> void *Retry(std::uint32_t unSize, Try tryOnce)
     for (int i = bLarge ? 10 : 50; i > 0; --i) {
         if (void *pBlock = tryOnce())
             return pBlock;
-        --tunRefusals; // not for good yet
+        --tunRefusals; // MemoryWatch counts only the last try
         QM_LOG_AS(LOG_API, "comAllocateRetry", "Sleep waiting for memory allocation, MemorySize = %u.\n", unSize);
         platform::SleepMilliseconds(bLarge ? 200 : 50);
     }
@@ -182,7 +183,7 @@ template <class T> int AllocateTable(std::uint64_t unSize, T **ppTable)
 
 void *AllocateMemory(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags)
 {
-    // A small new block, as most are; a size of 0 is a large one here.
+    // The fast path for a small new block. A size of 0 wraps round in the test and takes the slow path.
     if (!pBlock && unSize - 1 < platform::LARGE_BLOCK - 1 && IsPlain()) {
         if (void *pNew = platform::HeapAllocate(unSize, unFlags & ZERO_FILLED)) {
             AddLiveBlock(pNew, LIBRARY_HEAP);
@@ -204,7 +205,8 @@ int32_t FreeMemory(void *pBlock)
         return 0;
     }
     const int nOrigin = nOriginInForce;
-    // A block that the caller has given back already may be a call's by now, on another thread.
+    // A block that belongs to a guarded call is not freed: the caller may be freeing an old pointer a second time,
+    // whose address another thread's call has got since.
     if (!pBlock || nOrigin == PARTIAL_TABLE || CallOfLiveBlock(pBlock) != 0)
         return 0;
     if (nOrigin < FIRST_ALLOCATOR || OriginOfLiveBlock(pBlock) != NO_ORIGIN)

@@ -7,7 +7,8 @@ class MemoryWatch
   public:
     MemoryWatch();
 
-    // Whether this thread has been refused a block since, for good: one that came after some waiting does not count.
+    // Whether an allocation on this thread has failed since the watch was made. One that succeeded after waiting does
+    // not count.
     bool RanOut() const;
 
   private:

@@ -1,6 +1,7 @@
 // Cropping: a scan goes in, and the sheet alone comes out, straight. A page takes two calls, AnalyseSheet and
-// cdcReadImage, and the pages of one side make a run, whose backing is measured once. The module has one state: but
-// for the last two functions here the caller holds platform::LOCK_CROP, and resets the runs after a failure or a fault.
+// cdcReadImage, and the pages of one side make a run, whose backing is measured once. The module keeps one state for
+// the whole process. The caller therefore holds platform::LOCK_CROP, except for ResetEdgeCleanup and cdcDetectDogEar,
+// and resets the runs after a failure or a fault.
 #pragma once
 
 #include "base/Outcome.h"
@@ -31,7 +32,7 @@ struct EdgeTreatment {
 // ---- The analysis
 
 struct PageInRun {
-    int nPage = 1; // from 1 on. One that does not count on begins another run.
+    int nPage = 1; // from 1 on; a number that is not above the last one begins a new run
     bool bRearSide = false;
     bool bDuplex = false; // fronts have odd numbers, rears even ones
     bool bPaired = false; // a rear that follows its own front is cut and turned as the mirror image of that
@@ -39,7 +40,7 @@ struct PageInRun {
     int Sheet() const { return bDuplex ? (nPage + 1) / 2 : nPage; }
 };
 
-// Beside what the settings ask.
+// Modes that a call switches on in addition to those of the settings file.
 struct CropModes {
     bool bWholePage = false; // nothing of the sheet comes before or after the page
     bool bSwitchBackground = false;
@@ -56,7 +57,7 @@ struct CropRequest {
     int nAngle = 0;               // the result is turned clockwise by the nearest right angle
     EdgeBands<int> widening = {}; // pixels; negative cuts more
     unsigned unBackingType = 0;   // BACKING_ bits
-    unsigned unBadPixels = 0;     // BADPIXELS_ bits, which count where the settings are read
+    unsigned unBadPixels = 0;     // BADPIXELS_ bits; used only with the page at which the settings are read
     EdgeTreatment edges = {};
 };
 
@@ -65,10 +66,10 @@ struct CropAnswer {
     float fSkewAngle = 0;        // degrees, positive for a sheet that lay turned clockwise
     int nBadPixels = 0;          // groups of bad columns
     int nRequestLines = 0;       // the rows after the page that the sheet's lowest corner reaches into
-    int nWidth = 0, nHeight = 0; // to expect; a card comes out smaller
+    int nWidth = 0, nHeight = 0; // of the result, as far as known yet: a card comes out smaller
 };
 
-// Of a gray or colour page that shows a bare sheet. It then waits for its read-out.
+// Analyses a gray or colour page whose sheet is not in a carrier sheet. The page then waits for its read-out.
 CropAnswer AnalyseSheet(const ConstPage &page, const CropRequest &request);
 
 // ---- The read-out
@@ -92,8 +93,8 @@ struct CropReadAnswer {
     int nDetectedDocType = 0;    // CARD_FRONT or CARD_REAR where an identity card was found
 };
 
-// Of the page that waits. After a failure it waits no more, unless it is only the output format that is refused or the
-// memory to render into that is lacking.
+// Renders the page that was analysed last. A failure discards that page, except where the output format is refused or
+// there is no memory for the output: then the call may be repeated.
 CropReadAnswer cdcReadImage(const CropReadRequest &request, std::uint8_t **pDes);
 
 // How many of the rows that followed the side's last page are held as the beginning of its next.
@@ -119,7 +120,7 @@ struct CleanupAnswer {
     int nWidth = 0, nHeight = 0; // of the packed result; 0 where it did not come to one
 };
 
-// The page may lie in *pDes. With modes that do nothing, neither of the two is looked at.
+// The page may lie in *pDes. If the modes ask for nothing, neither the page nor pDes is touched.
 CleanupAnswer CleanEdges(const ConstPage &page, CleanupRequest request, std::uint8_t **pDes);
 
 // Forgets the front of a card that waits for its rear.

@@ -4,7 +4,7 @@
 #include "image/Page.h"
 
 // A packed gray page, 255 for white and 0 for black; the second one the other way round. Pixels beyond the bytes of a
-// line count as black. False as MakePage.
+// line count as black. The result tests false when there is no memory.
 PageBuffer BWToGray8(const ConstPage &bw);
 PageBuffer BWToGray8Inverted(const ConstPage &bw);
 

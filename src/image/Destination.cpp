@@ -16,7 +16,8 @@ Outcome Destination::Make(int nWidth, int nHeight, Format format, int nBytesPerL
     page = {*m_pDes, nWidth, nHeight, int(llLine), format};
     if (!page)
         return MakeOwnBlock(unSize);
-    // The source may be any memory, of which the host's allocator knows nothing. Ours ends where it does.
+    // In place in memory that is not ours: the host's allocator may not know it and must not be asked. For a block of
+    // ours the real size decides, below.
     if (page.pPixels == m_source.pPixels && FitsSource() && !SizeOfBlock(page.pPixels, false))
         return MakeForCopyBack(unSize);
     if (const std::optional<std::size_t> blockSize = SizeOfBlock(page.pPixels, m_room == Room::RESIZED)) {

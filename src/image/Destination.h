@@ -16,14 +16,15 @@
 #include "base/Outcome.h"
 #include "image/Page.h"
 
-// What callers of an operation are told about a block that they hand in: that it is filled as it is, or that it is
-// resized. Only then must it be the installed allocator's, which is asked for its size.
+// What an export promises its callers about a block that they hand in: that it is filled as it is, or that it is
+// resized. Only with RESIZED must a block that is not ours come from the host's installed allocator, which is asked for
+// its size.
 enum class Room { AS_GIVEN, RESIZED };
 
 class Destination
 {
   public:
-    // The source may be a region of the buffer that *pDes points to. Where nothing is read any more, there is none.
+    // The source may be a region of the buffer that *pDes points to. Leave it out if nothing is read from it any more.
     explicit Destination(std::uint8_t **pDes, const ConstPage &source = {}, Room room = Room::AS_GIVEN)
         : m_pDes(pDes), m_source(source), m_room(room)
     {

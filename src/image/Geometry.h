@@ -18,7 +18,7 @@ int PerspectiveCoefficients(std::int32_t x0, std::int32_t y0, std::int32_t x1, s
 // equations leave open gets whatever the elimination left there. Always 0.
 int SolveLinear8(double (&adMatrix)[8][8], double (&adRight)[8]);
 
-// a x + b y + c = 0. Steep, 1 or 0, is a line that is no flatter than a diagonal.
+// a x + b y + c = 0. steep is 1 for a line of 45 degrees or more against the horizontal, else 0.
 struct LineEquation {
     std::int32_t a, b, c;
     std::int32_t steep;

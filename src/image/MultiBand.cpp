@@ -9,7 +9,7 @@ namespace
 {
 constexpr char NAME[] = "ConvertMULTIBANDToImage2D_Offset";
 
-// The number of rows of all bands, or 0 when one of them is no band.
+// The number of rows of all bands, or 0 when one of them has no pixels or no rows.
 std::uint64_t CountLines(std::int32_t nBands, const MULTIBANDIMAGE *pBands)
 {
     std::uint64_t unLines = 0;
@@ -54,6 +54,7 @@ std::uint8_t **MakeTable(std::int32_t nBands, const MULTIBANDIMAGE *pBands, std:
         return nullptr;
     }
     if (unAll - unY < unLine) {
+        // Support searches logs for this text as it is spelt.
         QM_LOG_AS(LOG_API, NAME, "Error!!Wrong MULTIBANDIMAGE lines. Total Band offseted Line=%d\n", int(unAll - unY));
         return nullptr;
     }

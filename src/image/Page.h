@@ -1,4 +1,4 @@
-// A page as it goes from hand to hand: where its pixels are, how many, and how they lie in memory.
+// A page as the modules pass it around: where its pixels are, how many there are, and how they lie in memory.
 #pragma once
 
 #include "base/Buffer.h"
@@ -115,7 +115,7 @@ inline LastingPage Keep(PageBuffer &&page)
     return {page, Keep(std::move(page.block))};
 }
 
-// Packed. False when there is no memory, and for a size that is no page's, 0 among them.
+// A new packed page. It tests false when there is no memory, and for a size that is 0, negative or too large.
 PageBuffer MakePage(int nWidth, int nHeight, Format format = Format::GRAY, std::uint16_t unFlags = 0);
 PageBuffer MakePageRetry(int nWidth, int nHeight, Format format = Format::GRAY); // as MakeBufferRetry
 
@@ -125,7 +125,8 @@ bool Overlap(const ConstPage &first, const ConstPage &second);
 void CopyPixels(const ConstPage &src, const Page &dst);
 PageBuffer CopyOfPage(const ConstPage &page); // packed
 
-// For code that takes rows without gaps: the page's own where they are packed already, else a copy. False as MakePage.
+// For code that takes rows without gaps: the page's own where they are packed already, else a copy. It tests false when
+// there is no memory for the copy.
 struct PackedPage : ConstPage {
     Buffer<std::uint8_t> copy;
 };

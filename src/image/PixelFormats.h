@@ -7,8 +7,8 @@
 #include <cstdint>
 
 // Packs gray rows into bits: 1 for a pixel of byThreshold or more. All bytes of a destination line are written, and
-// pixels beyond them are left out. Where a source row ends early, the bits that its last byte lacks are byFill against
-// the threshold, and the bytes after that are byFill itself. 0, or ERR_EXCEPTION when the buffers were not what the
+// pixels beyond them are left out. Where a source row ends early, its last byte is completed with pixels of level
+// byFill, and the bytes after that get the value byFill itself. 0, or ERR_EXCEPTION when the buffers were not what the
 // sizes say.
 std::int32_t Gray2BW(const ConstPage &gray, const Page &bw, std::uint8_t byThreshold, std::uint8_t byFill);
 

@@ -12,7 +12,7 @@ namespace
 {
 constexpr std::uint16_t SHORT = 3, LONG = 4, RATIONAL = 5;
 
-// The path is made last: it would be lost with a fault, and pixels that end before their size says fault before.
+// The path is made only after the pixels have been probed: a fault would leak its string.
 template <class MakePath> std::int32_t Save(ConstPage page, Resolution resolution, MakePath makePath)
 {
     if (const std::int32_t lResult = CheckTiffPage(page))

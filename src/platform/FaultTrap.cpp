@@ -106,7 +106,7 @@ void TakeTrapsOut()
         TakeOut(trap);
 }
 
-// The calls of other threads do not go on in the child.
+// After a fork only the forking thread's call goes on, so the child counts the holders of the traps anew.
 void CountAnewInChild()
 {
     const bool bWereIn = std::exchange(nTrapHolders, tbInCall) > 0;
@@ -116,15 +116,15 @@ void CountAnewInChild()
 
 const bool bForksWatched = pthread_atfork(nullptr, nullptr, CountAnewInChild) == 0;
 
-// By a process or a thread, and not by the processor.
+// Whether the signal was sent by a process or a thread, and not raised by the processor.
 bool IsSent(const siginfo_t &info)
 {
     return info.si_code <= 0;
 }
 
-// With the mask and the flags that the host meant, but on the stack that ours runs on. False where there is no handler,
-// where the system is to reset it, and where it has handed this signal back to ours: a later signal may have its record
-// at the same address, but then ours is no further down the stack.
+// Calls the host's handler with the mask and the flags that the host has set, but on our stack. False if there is no
+// handler, if it has SA_RESETHAND, or if it has passed this same signal back to ours. That is told by the same siginfo
+// address further down the stack; a later signal may have the same address, but not a deeper stack.
 bool CallHost(const Trap &trap, siginfo_t *pInfo, void *pContext)
 {
     const struct sigaction host = trap.host;
@@ -146,10 +146,11 @@ bool CallHost(const Trap &trap, siginfo_t *pInfo, void *pContext)
     return true;
 }
 
-// With the host's handler back the fault comes again, and reaches it with the flags and the mask that the host meant.
-// Where ours is not in place, another thread has taken it out this very moment, as happens all the time in a host that
-// lives on its faults, such as a virtual machine. Or a handler of the host hands on to ours what it does not want. That
-// would go on for ever, so the second time is the end, unless ours has been put in between the two.
+// Puts the host's handler back, so that the faulting instruction runs again and its signal reaches that handler
+// directly. If ours is not installed there are two causes. Another thread may have just taken it out, which is common
+// in a host that uses faults routinely, such as a virtual machine. Or the host's handler passes unwanted signals on to
+// ours, which would loop for ever. So the second miss restores the default action and ends the process, unless ours was
+// installed again between the two.
 void LeaveToHost(const Trap &trap, const siginfo_t &info)
 {
     if (trap.host.sa_handler == SIG_IGN && IsSent(info))

@@ -35,7 +35,8 @@ template <class Body> Fault RunTrapped(Body body)
 // the process ends, as it would have.
 [[noreturn]] void PassOnFault(const Fault &fault);
 
-// A thread that is cancelled half-way would leave a page, a lock or a file behind: it is cancelled afterwards.
+// Defers the cancellation of the thread while it lives: a thread that is cancelled half-way would leave a page, a lock
+// or a file behind.
 class NoCancel
 {
   public:
@@ -48,8 +49,8 @@ class NoCancel
     int m_nStateBefore = 0;
 };
 
-// Round all that the library does for one call of the host. While any thread has one, the library's signal handlers
-// stand in place of the host's, and only then. A stretch outside such a call has one of its own.
+// Put round all that the library does for one call of the host. The library's signal handlers replace the host's only
+// while some thread has such an object. RunTrapped makes one itself if the thread has none.
 class TrappedCall
 {
   public:

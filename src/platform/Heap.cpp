@@ -40,7 +40,7 @@ class alignas(64) KeptBlocks
         return pBest ? pBest->Empty() : nullptr;
     }
 
-    // Of MOST_KEPT bytes at most.
+    // The block must not be larger than MOST_KEPT.
     void Keep(void *pBlock, std::size_t nSize)
     {
         Slot &slot = MakeRoom(nSize);
@@ -106,7 +106,7 @@ void *LargeAllocate(std::size_t nSize, bool bZeroFilled)
     if (void *pBlock = nStripe >= 0 ? aKept[nStripe].Take(nSize) : nullptr)
         return bZeroFilled ? std::memset(pBlock, 0, nSize) : pBlock;
     void *pFresh = HeapAllocate(nSize, bZeroFilled);
-    if (!pFresh) { // what is kept must not be the reason
+    if (!pFresh) { // the kept blocks may be what uses up the memory
         DropKeptBlocks();
         pFresh = HeapAllocate(nSize, bZeroFilled);
     }

@@ -9,7 +9,8 @@ namespace platform
 // Blocks from this size on are kept for the next page, which needs them in the same sizes: the system would take them
 // back and hand them out anew one memory page at a time, which costs more than most pages take to process.
 constexpr std::size_t LARGE_BLOCK = 128 << 10;
-// By each thread that has a stripe: enough for an A4 page in colour at 600 dpi. The public header states it.
+// The most bytes that each thread with a stripe (ThreadStripe.h) keeps: enough for an A4 page in colour at 600 dpi. The
+// public header states it.
 constexpr std::size_t MOST_KEPT = 256 << 20;
 
 void *LargeAllocate(std::size_t nSize, bool bZeroFilled);

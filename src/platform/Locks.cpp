@@ -24,7 +24,8 @@ void UnlockAll()
         lock.unlock();
 }
 
-// The child's thread is another than the one that has locked them.
+// After a fork the child's thread has another id than the one that locked them and cannot unlock them, so they are made
+// anew.
 void MakeAnew()
 {
     for (std::recursive_mutex &lock : aLocks)

@@ -1,10 +1,10 @@
-// All locks of the library. One list, because a fork has to find them open: its child has only the thread that forked,
-// and a lock that another thread held would stay shut.
+// All locks of the library. They are in one list so that a fork can take them all first: its child has only the thread
+// that forked, and a lock that another thread held would never be released.
 #pragma once
 
 namespace platform
 {
-// A thread that holds one takes only later ones.
+// The order prevents deadlocks: a thread that holds a lock takes only locks further down the list.
 enum Lock {
     LOCK_LIFETIME,
     LOCK_FORM_PAPER, // the fan-fold streams

@@ -1,4 +1,4 @@
-// Libraries of other makers that lend the library a skill where they are installed.
+// Optional libraries of other makers, such as a barcode engine, which are loaded where they are installed.
 #pragma once
 
 #include <string>

@@ -16,7 +16,7 @@ std::atomic<unsigned> unTaken{0}; // a bit for each stripe
 
 void GiveBack(void *pStripe)
 {
-    tnThreadStripe = NO_STRIPE; // what else runs while the thread ends
+    tnThreadStripe = NO_STRIPE; // for code that still runs while the thread ends
     unTaken &= ~(1u << (std::uintptr_t(pStripe) - 1));
 }
 

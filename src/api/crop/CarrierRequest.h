@@ -14,7 +14,7 @@ constexpr bool AsksForMerge(const NIDATA &ni)
     return ni.InImage.ScanType == DUPLEX && (ni.OutImage.Merge2Side & MERGE_SIDES);
 }
 
-// Of a merge the angles are left 0.
+// If the record asks for a merge, the angles of the two sides are left 0.
 CarrierRequest CarrierRequestOf(const NIDATA &ni);
 
 // The same for the one side that a crop export is given, whose angle may be meant for that side of a merged image.

@@ -64,8 +64,8 @@ struct CardCrop {
     }
 };
 
-// The first side goes to a block of its own: it may have to be cropped once more, and its result may be meant to take
-// the place of its source.
+// Crops the first side on the guess that it is the card's rear. The result goes to a block of its own first: if the
+// side is the front it must be cropped again, and the caller's output buffer may be its source.
 Outcome CropFirstAsRear(CardCrop &card, const CardSide &first)
 {
     std::uint8_t *pTrial = nullptr;

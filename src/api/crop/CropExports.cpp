@@ -17,7 +17,7 @@ constexpr int LARGEST_TURNED_AGAIN = 4; // inches: on a small page the print is 
 
 constexpr Outcome COMES_WITH_REAR = {0, SS_BLANKPAGE}; // the front of a merged image
 
-// By the page number of the call's own record.
+// The name of a debug image, with the page number of the call's own record.
 struct DumpName {
     char szName[40];
 
@@ -95,7 +95,8 @@ NIDATA RecordOfFollowingRows(NIDATA ni, std::int32_t lLines)
     return ni;
 }
 
-// Half of them, a buffer without rows or rows without a buffer, is passed on for the read-out to warn of.
+// The rows that follow the page. If the caller has given only a buffer or only a number of rows, that is passed on as
+// it is, and the read-out logs a warning and ignores it.
 ConstPage FollowingRows(const std::uint8_t *pSrcRequest, const NIDATA &record)
 {
     const int nLines = int(record.InImage.Line);
@@ -109,6 +110,7 @@ Outcome CheckReadOut(const CropCall &call)
         return NO_BUFFER;
     }
     if (ScanModeOf(call.ni) < GRAYIMAGE) {
+        // Support searches logs for this text as it is, with a decimal number behind "0x".
         QM_LOG(READ_OUT, "Error!!Bad value: pNi->InImage.ScanMode=0x%d\n", call.ni.InImage.ScanMode);
         return BAD_SCAN_MODE;
     }

@@ -4,7 +4,7 @@
 #include "api/ExportFrame.h"
 #include "crop/Crop.h"
 
-// Forgets the run in hand: the next page is a first one. What has failed below has done that already.
+// Forgets the current run, so that the next page is a first one. The functions below do that themselves when they fail.
 void ResetCrop();
 
 constexpr ExportRules CROP_RULES = {.bRegion = true, .lock = platform::LOCK_CROP, .pfnAfterFault = ResetCrop};
@@ -39,13 +39,13 @@ struct CropCall {
     NIDATA &ni;
 };
 
-// Each as its export. pDocInfo may be null.
+// The bodies of the exports of the same names. pDocInfo may be null.
 Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines);
 Outcome INT_GetDeskewCropContImage(const CropCall &call, const std::uint8_t *pSrcRequest, std::int32_t lRequestLines);
 
 struct CroppedSheet {
     Outcome outcome;              // after a turn by the print, that of the turn
-    std::int32_t lCropStatus = 0; // before it: tells the side of a card
+    std::int32_t lCropStatus = 0; // the status of the crop itself, which tells the side of a card
 };
 
 CroppedSheet INT_DeskewCrop(const CropCall &call, DocInfo *pDocInfo);

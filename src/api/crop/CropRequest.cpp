@@ -20,7 +20,7 @@ struct Rotation {
 // By OutImage.Rotate.
 constexpr Rotation ROTATIONS[] = {{false, 0}, {true, 0}, {true, 0}, {true, 90}, {true, 270}, {true, 180}};
 
-// Of four characters; what is no digit counts as 0.
+// Reads four hexadecimal digits; any other character counts as 0.
 std::uint16_t HexadecimalId(const char *pDigits)
 {
     unsigned unId = 0;

@@ -27,7 +27,8 @@ struct Detection {
 
 using Bands = std::array<MULTIBANDIMAGE, MCD_MAX_BANDS>;
 
-// Gives the request the parts of the bands that hold the region. Each is read here once, as every source is.
+// Gives the request the parts of the bands that hold the region. SourceRegion probes each part, so that a short band
+// faults here.
 Outcome TakeRegionOfBands(const Detection &call, Bands &parts, MultiCropRequest &request)
 {
     const NIINIMAGE &in = call.frame.ni.InImage;
@@ -56,7 +57,8 @@ Outcome TakeRegionOfBands(const Detection &call, Bands &parts, MultiCropRequest 
     return unMissing == 0 ? SUCCESS : NO_BUFFER;
 }
 
-// The mark is taken away, whatever becomes of the call.
+// Whether the caller has marked the scan as an identity card in the first place record. The mark is cleared even if the
+// call fails later.
 bool TakeCardMark(DocPlace &first)
 {
     QM_LOG(INTERFACE_TRACE, "[Interface]\tline:%d: *(*pDes+0)=%d \n", __LINE__, first.Index);

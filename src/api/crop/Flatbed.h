@@ -4,10 +4,11 @@
 #include "api/crop/CropExports.h"
 #include "multicrop/MultiCrop.h"
 
-// Gray of 8 bits or colour of 24. A scan mode that is none at all passes: the module refuses it.
+// Gray of 8 bits or colour of 24. An unknown scan mode passes: the module refuses it.
 bool HasFlatbedDepth(const NIDATA &ni);
 
-// All but the pixels, with the usual margins. A black backing and a missing OutMode are written back into the record.
+// The request without its pixels, with the usual margins. This also changes the record: InImage.BackgroundColor becomes
+// the level that the module works with, and an OutMode of 0 becomes the scan mode.
 MultiCropRequest FlatbedRequestOf(NIDATA &ni, int option);
 
 // Runs the module under a guard of its own. The step that completes the request with the caller's pixels runs there

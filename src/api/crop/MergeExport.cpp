@@ -38,8 +38,9 @@ Outcome CheckCall(const MergeCall &call)
     return SUCCESS;
 }
 
-// The turn that the record asks for goes to the whole image or to the sides. One above the other, both are turned by
-// half a turn, which leaves the first upright and the second on its head, unless the record says otherwise.
+// The turn that the record asks for applies to the merged image or, with MERGE_TURN_EACH_SIDE, to each side. In a
+// vertical merge both sides get 180 degrees more, unless the record says otherwise; that leaves the first upright and
+// the second upside down.
 Outcome SetAngles(const TwoSides &sides, const NIDATA &ni, CropRequest &request, CarrierRequest &carrier)
 {
     const unsigned unMerge = ni.OutImage.Merge2Side;

@@ -26,7 +26,7 @@ ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution);
 
 // ---- Which rows are backing
 
-// Whether the rows show fine upright stripes. False also for too few rows to tell.
+// Whether the rows show the fine vertical stripes of a line-pair backing. False also for too few rows to tell.
 bool cdcIsLinePairsBGImage(const SourceRows &rows, Resolution resolution);
 
 struct BackingBand {
@@ -44,7 +44,7 @@ BackingBand cdcGetBackground(const ConstPage &src, const Page &dst, Resolution r
 
 struct BackingRequest {
     bool IsRearSide = false;
-    ConstPage firstRows; // of the page, in full width, and at least as many as the next has
+    ConstPage firstRows; // of the page, in full width, and at least as many as the band has
     ConstPage backing;   // the band: of all columns or of a window. With line pairs the first rows themselves.
     bool IsLinePair = false;
     Resolution resolution;
@@ -54,7 +54,8 @@ struct BackingRequest {
 };
 
 // Measures the backing and stores it for the side; with any result but MSG_SUCCESS nothing is stored. *pbUseLuminance,
-// which is needed, says whether edges may be found by the backing's level: as wished before, as measured afterwards.
+// which must not be null, says whether edges may be found by the backing's level: on entry what the caller wishes, on
+// return what the measurement allows.
 int cdcFindBackgroundColor(CDCStateBank &bank, const BackingRequest &request, bool *pbUseLuminance);
 
 // ---- Line pairs
@@ -62,8 +63,8 @@ int cdcFindBackgroundColor(CDCStateBank &bank, const BackingRequest &request, bo
 // The mean luminance of each column. CDC_NOBACKGROUND, and the line untouched, for too few rows.
 int cdcGetLinePairsBackground(const SourceRows &rows, Resolution resolution, int *pnLine);
 
-// The stripes wander during a run. pnOutLine gets what the first rows of this page show, where enough of them are
-// steady and differ from pnRefLine by nDiff; else a copy of that.
+// The stripes drift sideways during a run. If enough columns of this page's first rows are steady and differ from
+// pnRefLine by nDiff, pnOutLine gets their new levels; otherwise it gets a copy of pnRefLine.
 int cdcCompensateLinePairsBg(const int *pnRefLine, int *pnOutLine, const SourceRows &rows, Resolution resolution,
                              int nDiff);
 

@@ -1,5 +1,7 @@
 // The band of pure backing above a sheet. Each column is followed down until a block of rows differs from the next; the
-// band is as deep as the shallowest column, where a few that are much shallower than their neighbours are dirt.
+// band is as deep as the shallowest column. A column that is much shallower than its neighbours is taken for dirt and
+// does not count. There is no band where the sheet begins in the first rows, or where more than 30 % of the columns are
+// dirt. The sizes and steps are tuned, and callers compare bits.
 #include "base/Threads.h"
 #include "crop/backing/Backing.h"
 #include "crop/samples/Pixels.h"
@@ -58,12 +60,13 @@ PageBuffer SplitColors(const ConstPage &src, int nRows)
     return planes;
 }
 
-// Of the columns that still have the depth nOpen, those whose blocks from row y on differ get nDepth.
+// One step down the columns xFirst to xEnd. A column whose depth is still nOpen gets the depth nDepth if the block of
+// rows from y on differs from the block below it.
 struct DepthTest {
     int y, xFirst, xEnd, nLumStep, nOpen, nDepth;
 };
 
-// Of a block of one column, whose pixels lie nStep apart.
+// The mean of ROWS pixels of one column, which lie nStep bytes apart.
 template <int ROWS> int BlockLuminance(const std::uint8_t *pFirst, std::ptrdiff_t nStep)
 {
     int nSum = 0;
@@ -159,7 +162,8 @@ struct Depths {
         return nCount;
     }
 
-    // From the first column on that is deep enough; 0 when none is.
+    // The smallest depth, without dirt and without the shallow columns at the left end; 0 when no column is deep
+    // enough.
     int Smallest() const
     {
         int x = 0;

@@ -1,5 +1,10 @@
 // The colour of the backing, its level in the middle and at both ends, and whether these can be trusted in the search
 // for edges.
+//
+// All is measured on a sample of the band of backing: the white balance as the most frequent Cb and Cr, the level as a
+// mean without outliers, and the ends as the means of their outermost columns. The measurement fails where the band has
+// no single level, is too rough, or contradicts the level that the caller has declared. The limits are tuned, and
+// callers compare bits.
 #include "crop/backing/Backing.h"
 #include "crop/backing/BackingSteps.h"
 #include "crop/samples/Pixels.h"
@@ -20,7 +25,7 @@ constexpr int FAR_FROM_DECLARED = 32;
 
 using Histogram = std::array<std::int64_t, 256>;
 
-// The first level round which five bins have the largest mean.
+// The peak of the histogram after smoothing over five bins; of equal peaks the first.
 int ModeOf(const Histogram &histogram)
 {
     int nMode = 128;
@@ -139,7 +144,8 @@ bool MeasureLevel(const ConstPage &sample, const CDCDefaultBacking &defaults, CD
     return true;
 }
 
-// Level and steps. A backing that is too rough for a step keeps the default one.
+// Measures the backing's level and the steps that count as an edge on it. A backing that is too rough to give a step
+// keeps the default one.
 int cdcGetBackgroundValue(const BackingRequest &request, bool bUseLuminance, CDCBacking &backing)
 {
     LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
@@ -183,7 +189,7 @@ int cdcGetBackgroundValueSide(const BackingRequest &request, CDCBacking &backing
     return scope.Out(MSG_SUCCESS);
 }
 
-// For rows without one level: the backing is black when most of their rim is.
+// The fallback where no level could be measured: the backing is black if most of the rim of the first rows is.
 bool cdcCheckBlackBackground(const BackingRequest &request, CDCBacking &backing)
 {
     LogScope scope(LOG_VALUES, LOG_HERE);

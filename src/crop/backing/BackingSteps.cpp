@@ -1,5 +1,7 @@
 // The edge detectors run over a sample of pure backing with a rising threshold, until they find next to nothing or
-// hardly less than before.
+// hardly less than before. That threshold, plus a safety margin, is the step that counts as an edge for the rest of the
+// run. A backing that is still noisy at the highest threshold gives none. The shares and margins are tuned, and callers
+// compare bits.
 #include "crop/backing/BackingSteps.h"
 
 #include "crop/edges/Edges.h"

@@ -5,10 +5,11 @@
 
 namespace crop
 {
-// Of a sample of the backing, whose levels are known: sets BackgroundLumDiff, BackgroundLumVDiff and
-// nDoDetectHorizontal. With CDC_NOBACKGROUND it is too rough, and the steps stay as they are.
+// From a sample of the backing, once its levels are known: sets BackgroundLumDiff, BackgroundLumVDiff and
+// nDoDetectHorizontal. CDC_NOBACKGROUND means that the backing is too rough; the steps then stay as they are.
 int FindLuminanceSteps(const ConstPage &sample, bool bCheckEnds, CDCBacking &backing);
 
-// Sets BackgroundChrDiff, in the same way. How many marks pass for none goes by the luminance sample.
+// Sets BackgroundChrDiff in the same way. The luminance sample only gives the size from which the number of tolerated
+// marks is computed.
 int FindChromaStep(const ConstPage &chroma, const ConstPage &luminance, CDCBacking &backing);
 } // namespace crop

@@ -1,5 +1,5 @@
 // In infrared light the backing is bright, though not evenly. Its levels are the brightest cluster of the sample and
-// all that join on below.
+// all darker clusters that follow it with a gap of at most GAP levels. The threshold is the lowest of these levels.
 #include "color/ColorDetection.h"
 #include "crop/backing/Backing.h"
 
@@ -12,7 +12,7 @@ constexpr int SATURATED_FROM = 252;
 constexpr int LOWEST = 160, HIGHEST = 208;
 constexpr int GAP = 4; // levels that may lie between two clusters of the backing
 
-// Brightest first, and of equal ones the larger.
+// Goes through the clusters from the brightest down; of equally bright ones the larger comes first.
 void TakeBrightClusters(BGPColors &colors, IRThreshold &result)
 {
     for (BGPColorInfo *pNext = colors.begin(); pNext != colors.end(); ++pNext) {

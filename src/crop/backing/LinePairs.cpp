@@ -1,5 +1,7 @@
-// A line-pair backing is printed with fine upright stripes, so that any sheet shows against it. It has no one level,
-// but a line of them: one for each column.
+// A line-pair backing is printed with fine upright stripes, so that any sheet shows against it. It has no single level,
+// so a level is stored for each column: its "line". It is recognised where 40 % of the columns differ clearly from
+// their left neighbour and 90 % are steady from row to row. These shares and the lengths in inches are tuned, and
+// callers compare bits.
 #include "crop/backing/Backing.h"
 #include "crop/samples/Pixels.h"
 
@@ -65,7 +67,7 @@ struct LineWatch {
     Buffer<std::uint8_t> changes; // from row to row, in each column
     int nChangedColumns = 0;
 
-    // The columns that are steady and yet not as the line has them.
+    // Counts the columns of this row that are steady but differ from the stored line.
     int CountMoved(const SourceRows &rows, int y)
     {
         const PixelReader pixels(rows.format);

@@ -37,7 +37,8 @@ class Band
         return nEven;
     }
 
-    // Padding ends across the whole width. What goes on beside the paper is a backing without noise.
+    // Padding ends across the whole width at once. If its level goes on at the left or right end of this row, it is no
+    // padding but a backing without noise.
     bool GoesOnBeside(int nRow, int nEndColumns) const
     {
         for (const int xFirst : {0, m_rows.nWidth - nEndColumns}) {
@@ -70,7 +71,8 @@ class Band
     int m_nLevel, m_nTolerance;
 };
 
-// The rows that are left without the band at one end, and one more. A band that would leave two inches or less is none.
+// The number of rows that remain when the band at one end, and one row more, is taken off. A band that would leave two
+// inches or less is not taken off.
 int cdcDetectScanAreaVertical(const SourceRows &rows, Resolution resolution, bool bFromTop)
 {
     LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);

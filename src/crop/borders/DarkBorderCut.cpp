@@ -1,5 +1,6 @@
 // The strip inside each border is laid out straight and thresholded. A band is cut as far as its rows hold a long dark
-// run, provided that the strip also has light rows.
+// run, provided that the strip also has light rows. The threshold is a fixed level, so dark print that runs along a
+// border passes for a band too. The lengths are tuned, and callers compare bits.
 #include "crop/borders/DarkBorderCut.h"
 
 #include "crop/borders/Slant.h"
@@ -13,7 +14,7 @@ namespace
 {
 
 constexpr int DARK_BELOW = 101;
-// Cells of a strip. Opening it can give a cell both bits.
+// Cells of a strip. The erosion and dilation that remove specks can give a cell both bits.
 constexpr std::uint8_t LIGHT = 0, DARK = 1, NOT_EXAMINED = 128;
 
 // Inches across the border.

@@ -1,5 +1,5 @@
-// The borders move in by their shadows, by dark bands and by a hair for safety, and out by what the caller adds. Then
-// they become source pixels, except in the carrier-sheet bank, which goes on working with the samples.
+// The borders move in by their shadows, by dark bands and by 0.02 inch for safety, and out by what the caller adds.
+// Then they become source pixels, except in the carrier-sheet bank, which goes on working with the samples.
 #include "crop/borders/Finishing.h"
 
 #include "crop/borders/DarkBorderCut.h"
@@ -207,7 +207,8 @@ void AskForBottomCorner(PageGeometry &page)
 
 // ---- A rear that refers to its front
 
-// From the corner of the mirrored front to the rear's own. What is more than 0.4 inch is not believed.
+// The offset from the top left corner of the mirrored front to the rear's own. An offset of more than 0.4 inch is taken
+// for an error and counts as 0.
 CDCPoint OffsetOfRear(PageGeometry &page, const Points &mirrored)
 {
     CDCInfo &info = page.bank.info;
@@ -256,6 +257,7 @@ bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, dou
 {
     if (!backing.IsLight() || !HasSizeOfCard(search))
         return false;
+    // Support searches logs for this name as it is spelt.
     const bool nDoDetctCardBorder = IsMostlyBright(search, dLeastInBox);
     QM_LOG(LOG_API, "Cut dark borders for card size document. nDoDetctCardBorder=%d\n", nDoDetctCardBorder);
     return nDoDetctCardBorder;

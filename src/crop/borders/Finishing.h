@@ -22,10 +22,11 @@ struct PageGeometry {
 // After all four searches. MSG_SUCCESS, CDC_TOOSMALL or MSG_LOWMEMORY.
 int FinishOwnBorders(PageGeometry &page);
 
-// After the searches for the left and the top: the front's borders as seen from behind, moved to the rear's own corner.
+// For a rear that refers to its front, after the searches for the left and the top border: takes the front's borders,
+// mirrored, and moves them to the rear's own top left corner.
 void MirrorFrontBorders(PageGeometry &page);
 
-// The first guess, for the borders that are not finished.
+// Gives the borders that are not finished the position of the first guess.
 void FallBackToGuess(PageGeometry &page);
 
 // ---- Steps that also finish a document within a carrier sheet. The points are samples.
@@ -34,8 +35,8 @@ double WidthBetween(const PerBorder<CDCPoint> &points, const Slant &slant);
 double HeightBetween(const PerBorder<CDCPoint> &points, const Slant &slant);
 CDCPoint InSource(const CDCInfo &info, CDCPoint sample);
 
-// A bright card on a light backing is thick enough to cast a dark shadow. Without a region, at least that share of the
-// box of its four points must be bright.
+// Whether the document is a bright card on a light backing, which is thick enough to cast a dark shadow. Where there is
+// no region plane, at least the share dLeastInBox of the box round its four points must be bright.
 bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, double dLeastInBox);
 
 // Each moves two borders out by their extra crop, unless less than nLeast would be left, and keeps them within the

@@ -1,4 +1,12 @@
-// The geometry of a page: its skew first, then its borders from the sides inwards, from the top and from the bottom.
+// The geometry of a page. First its skew is measured (edges/SkewAngle.cpp). Then a line of that slant is moved across
+// the edge map from the left, the right, the top and the bottom, until enough marks lie on it (search/). Before the
+// bottom search the beginning of the next sheet is cleared from the map. Finishing.cpp turns the four points into the
+// borders at which the page is cut.
+//
+// Borders are found in samples, that is in steps of 0.01 inch. Without a skew the page counts as straight, and a border
+// that is not found stays at the first guess. A document of less than 0.8 inch either way is not cropped.
+//
+// The shares and the lengths in inches in this file are tuned, and callers compare bits.
 #include "crop/borders/Finishing.h"
 #include "crop/borders/search/Corners.h"
 
@@ -49,7 +57,7 @@ bool MeasureSkew(const PageGeometry &page, double *pdAngle)
         pdAngle);
 }
 
-// With DoDeskewReferFront an angle that was found on a front serves the page after it, if that is a rear.
+// With DoDeskewReferFront a rear takes the angle of its front, with the opposite sign, if one was found there.
 Slant FindSkew(const PageGeometry &page)
 {
     CDCInfo &info = page.bank.info;
@@ -82,6 +90,10 @@ ShadowLimits SideShadowLimits(const PageGeometry &page, double dAlong)
             .nFlatCount = Samples(page, MARGIN)};
 }
 
+// The limits are numbers of marks, taken as shares of the cells along the shortest document that is accepted. A
+// document touches the rim of the scan only if 90 % of that many cells are marked in the band at the rim. A side is
+// found where 40 % are marked in the window, or 25 % where steps from column to column leave no marks. Scans shorter
+// than 7 inches need 0.7 of that, and those shorter than 4 inches 0.4.
 SideLimits SideLimitsOf(const PageGeometry &page)
 {
     const CDCInfo &info = page.bank.info;
@@ -117,6 +129,10 @@ CornerLimits CornerLimitsOf(const PageGeometry &page)
             .shadow = SideShadowLimits(page, WINDOW)};
 }
 
+// As at the sides, a sharp border is found where 40 % of the window is marked along a given length; 32 % do for the top
+// of a run's first page in page mode. A faint border is a band of twice nBandDepth lines with at least half that
+// density of marks on a dim backing, and 0.3 of it on any other. A line with less than 12 % of a border's marks counts
+// as empty.
 EndLimits EndLimitsOf(const PageGeometry &page, CDCBorder end)
 {
     const CDCInfo &info = page.bank.info;
@@ -124,7 +140,7 @@ EndLimits EndLimitsOf(const PageGeometry &page, CDCBorder end)
     const CDCBacking &backing = page.bank.Backing();
     const bool bTop = end == CDC_TOP, bShort = InchesOfScan(info) < 7.0 || InchesOfGuess(info) < 6.0;
     const int nWindow = Samples(page, WINDOW), nBandDepth = Samples(page, BAND_DEPTH);
-    // The length of edge that is asked for, and the share of its window that must be marked.
+    // The length of edge that is asked for, in samples.
     const double dLength = (bShort ? double(backing.IsDim() ? 0.8f : 0.4f) : page.LeastWidth()) * info.SampleResolution;
     const int nRunLimit = rd(dLength * nWindow * 0.4);
     return {.nCenterHalf = backing.IsLight() ? 0 : Samples(page, MARGIN),
@@ -164,7 +180,9 @@ void ClearBesideSide(const PageGeometry &page, double dGap)
     cdcRemoveEdgeSide(info.Edges(), dAngle, side.x, side.y + tr(GAP_KEPT * info.SampleResolution));
 }
 
-// The middle of the map, or on a wide one up to an inch towards where the side of the lowest corner leaves it.
+// The column in which the rows of the gap between two sheets are counted: the middle of the map. On a map wider than 6
+// inches it moves by up to an inch, according to where the side that leads to the lowest corner meets the bottom of the
+// map.
 int ColumnOfGap(const PageGeometry &page)
 {
     const CDCInfo &info = page.bank.info;

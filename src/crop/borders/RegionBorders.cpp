@@ -1,4 +1,6 @@
-// The outside is first drawn up to the four borders, line by line, and then flows on wherever no marks stop it.
+// Marks what lies outside the document in the region plane. The outside is first cleared up to the four borders, line
+// by line, and then flood-filled wherever no marks stop it. Through a gap in the marks of an edge the fill runs into
+// the document.
 #include "crop/borders/RegionBorders.h"
 
 #include "crop/borders/Slant.h"
@@ -16,7 +18,7 @@ bool Holds(const ConstPage &plane, CDCPoint cell)
     return cell.x >= 0 && cell.x < plane.nWidth && cell.y >= 0 && cell.y < plane.nHeight;
 }
 
-// Within the edge range of the cell, in its row or else in its column.
+// Whether a mark lies within EDGE_RANGE of the cell: in its row with bInRow, else in its column.
 bool IsNearMark(const RegionPlanes &planes, CDCPoint cell, bool bInRow)
 {
     const int nReach = std::clamp(rd(planes.nResolution * EDGE_RANGE), 1, CDC_EDGE_FRAME) - 1;
@@ -75,8 +77,8 @@ bool FlowOn(const RegionPlanes &planes, CDCPoint from, CDCPoint *pTo)
     return false;
 }
 
-// Depth first. A cell that finds the path full is cleared but not followed, so the order of the steps shows in the
-// result.
+// A depth-first flood fill with a stack of limited size. When the stack is full a cell is cleared but not followed, so
+// the order of the steps affects the result.
 void FlowFrom(const RegionPlanes &planes, CDCPoint source, CDCPoint *pPath, int nLongestPath)
 {
     pPath[0] = source;
@@ -89,7 +91,8 @@ void FlowFrom(const RegionPlanes &planes, CDCPoint source, CDCPoint *pPath, int 
     }
 }
 
-// From each dark cell that was outside before any shadow was, down (1) or up (-1) through the dark cells inside.
+// Extends the outside through shadows. From each dark cell that is outside in `before`, clears the dark cells below it
+// (nInwards 1) or above it (-1), fewer than nWidth of them.
 void ClearShadow(const ConstPage &before, const Page &region, const RegionShadows &shadows, int nInwards, int nWidth)
 {
     const auto IsDark = [&](int x, int y) { return shadows.luminance.Row(y)[x] < shadows.nThreshold; };

@@ -27,6 +27,7 @@ struct RegionShadows {
     int nTop = 0, nBottom = 0;
 };
 
-// Lets the outside flow into all that no marks wall off, and then into the shadows. MSG_SUCCESS or MSG_LOWMEMORY.
+// Flood-fills the outside as far as no marks stop it, and then extends it through the shadows. MSG_SUCCESS or
+// MSG_LOWMEMORY.
 int cdcFillROIBorders(const RegionPlanes &planes, const RegionShadows &shadows = {});
 } // namespace crop

@@ -29,7 +29,7 @@ inline CDCPoint TopLeftCorner(CDCPoint top, CDCPoint left, const Slant &slant)
             tr(left.y * dSin2 + top.y * dCos2 + (left.x - top.x) * slant.dCos * slant.dSin)};
 }
 
-// How far a slanted line strays within so many cells, in fixed point.
+// The sideways offset of a slanted line after so many cells, computed with 12 bits of fraction.
 class LineShift
 {
   public:

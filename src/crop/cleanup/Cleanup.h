@@ -11,7 +11,7 @@
 
 namespace crop
 {
-// Each pixel that both pages have is the same memory.
+// Whether the two pages are views of the same pixels, in the same layout.
 inline bool LieAlike(const ConstPage &first, const ConstPage &second)
 {
     return first.pPixels == second.pPixels && first.nBytesPerLine == second.nBytesPerLine &&
@@ -22,8 +22,8 @@ inline bool LieAlike(const ConstPage &first, const ConstPage &second)
 // carried over; a pixel that gains one gets its own first byte there.
 void ConvertLayout(const ConstPage &src, const Page &dst);
 
-// Black and white, from a source whose rows begin so many bits into their first byte. The spare bits at the end
-// of a row are those of pGiven, the caller's memory for dst; without it they are 0.
+// Black and white, from a source whose rows begin so many bits into their first byte. The spare bits at the end of each
+// row are copied from pGiven, the caller's buffer that the result is meant for; if that is null they are 0.
 void CopyBits(const ConstPage &src, int nFirstBit, const Page &dst, const std::uint8_t *pGiven);
 
 // ---- Edges ----
@@ -81,7 +81,7 @@ struct DogEarResult {
 DogEarResult QMDetectDogEar(const ConstPage &page, Resolution resolution, const DogEarSearch &search);
 
 // ---- The same steps with the codes that the library's caller gets ----
-// The output may be the source. But for cdcFillEdge it has the source's size, and both are gray or both colour.
+// The output may be the source. Except in cdcFillEdge it has the source's size, and both are gray or both colour.
 
 Outcome cdcFillEdge(const ConstPage &src, const Page &dst, CDCPoint origin, Resolution resolution,
                     const EdgeBands<double> &inches, const Rgb &color);
@@ -116,9 +116,10 @@ struct CardSize {
     int nWidth, nHeight;
 };
 
-// Narrows the page to the identity card on it, if there is one; to that size round its middle, if the page has room.
-// It reads the backing of the page that the engine has analysed last, so the caller holds platform::LOCK_CROP.
+// Narrows the view to the identity card on the page, if there is one. With setSize the view gets that size, centred on
+// the card, if the page has room for it. It reads the backing of the page that the engine has analysed last, so the
+// caller holds platform::LOCK_CROP.
 Outcome NarrowToCard(ConstPage &page, Resolution resolution, std::optional<CardSize> setSize);
-// The same as an entry.
+// The same, with the log lines of an entry.
 Outcome cdcLaminatorFixedSize(ConstPage &page, Resolution resolution, std::optional<CardSize> setSize);
 } // namespace crop

@@ -1,6 +1,10 @@
 // The corners of a card, where the dark backing shows. In a small square at each corner the depth of the backing is
 // measured column by column; that profile is cleaned, compared with a quarter circle or a straight line if corners of
 // such a shape are asked for, and painted.
+//
+// Only pages of a card's size or proportions are treated. Backing is what is darker than a fixed level, so on a light
+// backing nothing is painted, and a side that is dark all along keeps its corners. The lengths and shares are tuned,
+// and callers compare bits. Support searches logs for the texts as they are, "Unsupport" included.
 #include "crop/cleanup/EdgeView.h"
 
 #include <cmath>
@@ -42,7 +46,8 @@ bool HasCardSize(const Page &page, Resolution resolution)
            std::abs((bLandscape ? dHeight : dWidth) - CDC_CARD_SHORT) < 0.48;
 }
 
-// The resolution at which a page of a card's shape has a card's size; 0 for another shape.
+// The resolution at which a page of a card's shape has a card's size; 0 for another shape. The two factors are
+// CDC_CARD_SHORT / CDC_CARD_LONG and 1 / (CDC_CARD_SHORT + CDC_CARD_LONG).
 int ResolutionByShape(const Page &page)
 {
     const double dRatio = double(std::max(page.nWidth, page.nHeight)) / std::min(page.nWidth, page.nHeight);
@@ -70,7 +75,8 @@ bool cdcCheckBorderColor(const CornerView &side, int nLines)
     return nBackingLines >= rd(nLines * 0.9);
 }
 
-// Of a pixel between backing and document: it is coloured, or the one further in is very different.
+// For a pixel whose level lies between backing and document: the document begins there if the pixel is coloured, or
+// differs much from the one further in.
 bool BeginsDocument(const Rgb &pixel, const Rgb &ahead, bool bColor)
 {
     const auto [nRed, nGreen, nBlue] = pixel;
@@ -125,7 +131,7 @@ int WithoutPeak(const int *pnDepth, const CornerScale &scale)
     return *pnDepth - std::max(nLeft, nRight) >= scale.Pixels(0.04) ? (nLeft + nRight + 1) >> 1 : *pnDepth;
 }
 
-// One that has much deeper ones on both sides becomes the mean of the nearest two.
+// A depth with much greater ones on both sides becomes the mean of the nearest two.
 int WithoutDip(const int *pnDepth, const CornerScale &scale)
 {
     const int nWindow = scale.Pixels(0.02), nRise = nWindow;
@@ -170,7 +176,8 @@ std::int64_t AreaOf(const int *pnProfile, int nLength)
     return std::accumulate(pnProfile, pnProfile + nLength, std::int64_t(0));
 }
 
-// The profile of a quarter circle that leaves out about as much as the measured one.
+// The profile of a quarter circle that leaves out about as much as the measured one. The factor is three quarters of 1
+// / (1 - pi / 4), which would give exactly the same area.
 void DrawRoundFilter(const int *pnProfile, const CornerScale &scale, int *pnFilter)
 {
     const int nMeasured = rd(std::sqrt(double(AreaOf(pnProfile, scale.nRange)) * 3.49485));
@@ -181,7 +188,8 @@ void DrawRoundFilter(const int *pnProfile, const CornerScale &scale, int *pnFilt
     }
 }
 
-// That of a straight cut. Its legs are measured where the profile is some pixels thick, and lengthened by the tips.
+// The profile of a corner that is cut off straight. Its legs are measured where the profile is some pixels thick, and
+// then lengthened by the thin tips.
 void DrawCutFilter(const int *pnProfile, const CornerScale &scale, int *pnFilter)
 {
     const int nRange = scale.nRange, nLeast = scale.Pixels(0.04), nTip = rd(nLeast * 0.7);
@@ -210,7 +218,8 @@ bool FallsFromCorner(const int *pnProfile, const CornerScale &scale)
     return nMiddle < nHead + nRise && nTail < nMiddle + nRise && nTail < nHead + nRise;
 }
 
-// What the two have in common, less what the profile has too much, must be most of each.
+// Whether the measured profile matches the ideal one. Their common area, less the area by which the measured one goes
+// deeper, must be 80 % of the measured area and 70 % of the ideal one.
 bool MatchesFilter(const int *pnProfile, std::int64_t llProfileArea, const int *pnFilter, int nDeeper,
                    const CornerScale &scale)
 {
@@ -240,7 +249,8 @@ bool cdcCheckCorner(const int *pnProfile, const int *pnFilter, const CornerScale
     return false;
 }
 
-// Three such corners vouch for the fourth, two at one side only for themselves. Anything less may be chance.
+// If three corners have the shape, all that were detected are painted. If two on the same side have it, only these are.
+// Anything less may be chance, and none is painted.
 void KeepCornersOfShape(Corners &corners, CornerShape shape, const CornerScale &scale, int *pnFilter)
 {
     int nChecked = 0;

@@ -1,5 +1,10 @@
-// Folded corners. From each corner the depth at which the paper begins is measured along the top or bottom edge. A
-// long straight fold in that profile decides by its length; else the missing area must cover a triangle.
+// Folded corners. From each corner the depth at which the paper begins is measured along the top or bottom edge, and a
+// line is fitted to that profile. If the line cuts off 0.4 inch or more, its shorter leg decides whether the fold is as
+// large as was asked for. Otherwise 92 % of the triangle of that size must be missing.
+//
+// Missing paper is told by its luminance alone, which must be near that of the fill colour or the backing. So a corner
+// that is torn off, or printed in that level, passes for a fold too. The tolerances are tuned, and callers compare
+// bits. Support searches logs for the texts as they are, "Unsupport" and "No any" included.
 #include "crop/cleanup/EdgeView.h"
 
 #include <cmath>
@@ -62,7 +67,8 @@ FoldSearch PrepareSearch(const ConstPage &page, Resolution resolution, const Dog
             nWidth,     nHeight};
 }
 
-// First the fill colour, then the backing, up to the first run of nPaperRun other pixels.
+// How deep the paper begins in this column: behind the fill colour and the backing, at the first run of nPaperRun other
+// pixels.
 int DepthOfPaper(const EdgeView<const std::uint8_t> &view, int x, const FoldSearch &search, int nPaperRun)
 {
     int nDepth = 0;
@@ -74,7 +80,8 @@ int DepthOfPaper(const EdgeView<const std::uint8_t> &view, int x, const FoldSear
     return nDepth;
 }
 
-// A depth that has one as great on each side rises to the mean of the greatest two.
+// Closes dips: a depth that has one at least as great on each side, within the window, becomes the mean of the greatest
+// on each side.
 void CloseDips(std::span<const int> measured, int nWindow, std::span<int> profile)
 {
     const int nLast = int(measured.size()) - 1, nBefore = nWindow / 2, nAfter = nWindow - nBefore - 1;

@@ -19,7 +19,7 @@ template <class Byte> struct EdgeView {
 
     Byte *At(int i, int k) const { return pOrigin + i * nAlongStep + k * nInwardStep; }
     bool IsColor() const { return layout.nBits > 8; }
-    // A gray level is all three.
+    // A gray pixel gives its level in all three channels.
     Rgb ColorAt(int i, int k) const
     {
         const Byte *p = At(i, k);
@@ -56,13 +56,13 @@ template <class Length> constexpr Length BandAt(const EdgeBands<Length> &bands, 
     return side == CDC_TOP ? bands.top : side == CDC_LEFT ? bands.left : side == CDC_RIGHT ? bands.right : bands.bottom;
 }
 
-// Of a colour that a caller has named.
+// The gray level of a colour that a caller has named.
 constexpr int GrayOfPaint(const Rgb &color)
 {
     return cdcGrayOfFill(color.byRed, color.byGreen, color.byBlue);
 }
 
-// Of a pixel. A gray level stays what it is.
+// The luminance of a pixel. A gray pixel keeps its level.
 constexpr int LevelOfPixel(const Rgb &color)
 {
     return (612 * color.byRed + 1202 * color.byGreen + 233 * color.byBlue + 1024) >> 11;
@@ -106,7 +106,7 @@ struct ColorSum {
     }
 };
 
-// Of the pixels from that level on.
+// Sums the pixels whose luminance is at least nLeastLevel.
 inline ColorSum SumOfPixels(const ConstPage &page, int nLeastLevel = 0)
 {
     const EdgeView<const std::uint8_t> view = ViewFromSide(page, CDC_TOP);

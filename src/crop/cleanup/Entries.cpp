@@ -1,4 +1,5 @@
-// The steps of the clean-up as entries: checks, the source brought into the output, result and status.
+// The steps of the clean-up as the exports call them. Each checks its pages, copies the source into the output, runs
+// the step and turns its message into result and status.
 #include "crop/cleanup/Cleanup.h"
 
 namespace crop

@@ -91,7 +91,7 @@ Outcome CleanAutomatically(const CleanupRequest &request, const Page &page)
     return cdcEdgeClean(page, page, request.resolution, erosion);
 }
 
-// In place. The status is that of the last step, the finding of the card among them.
+// Paints in place. The status is that of the last step that ran; `outcome` is that of the card search before it.
 Outcome PaintEdges(const CleanupRequest &request, const Page &page, Outcome outcome)
 {
     const EdgeTreatment &edges = request.edges;

@@ -29,7 +29,7 @@ double Tangent(double dAngle)
     return std::tan(dAngle * CDC_RADIANS);
 }
 
-// As far as it lies in the map. The ends are excluded.
+// Clears a rectangle, as far as it lies in the map. xTo and yTo are excluded.
 void Clear(const Page &map, int xFrom, int xTo, int yFrom, int yTo)
 {
     xFrom = std::max(xFrom, 0);
@@ -66,7 +66,7 @@ void ClearSteepSheet(const Page &map, const LastBottom &bottom)
     }
 }
 
-// The most busy rows that a block has in the band from row y on, as far as it takes to see that they are too many.
+// The largest number of busy rows in any block of the band that begins in row y. The count stops once it is too large.
 int BusiestBlock(const ConstPage &map, const GapSearch &search, Slope slope, int y)
 {
     const int nBlocks = (map.nWidth - BLOCK_WIDTH + 1) / BLOCK_WIDTH;

@@ -33,7 +33,7 @@ struct EdgeSearch {
 };
 
 void cdcGetDocEdges(const ConstPage &sample, const Page &map, const EdgeSearch &search);
-// The lighter one, for when neither the backing's level nor steps from column to column can be used.
+// A simpler detector, for when neither the backing's level nor steps from column to column can be used.
 void cdcGetDocEdgesV(const ConstPage &sample, const Page &map, const EdgeSearch &search);
 void cdcGetDocEdgesChrominance(const ConstPage &chroma, const Page &map, int nChrDiff);
 
@@ -50,7 +50,7 @@ void cdcMergeIREdges(const ConstPage &irMap, const Page &map);
 void cdcGetBlackBackgroundEdge(const ConstPage &sample, const ConstPage &roi, const Page &map, const EdgeSearch &search,
                                std::uint8_t byCode);
 
-// The two for a strip of pure backing, which tell how rough it is.
+// Two detectors for a strip of pure backing. The number of their marks tells how rough it is.
 struct BackingEdgeSearch {
     int nLumDiff = 0;
     bool bDetectHorizontal = true;
@@ -69,7 +69,7 @@ void cdcGetRGBChEdges(const ConstPage &rgb, const Page &map, int nChannel, std::
 // ---- Clearing what would mislead; angles are degrees, positive where the top edge rises to the right ----
 
 // Clears what the sheet before has left at the top of the map: down to dMargin inches below its bottom edge, which
-// meets column 0 in one row and has its lowest point in the other.
+// meets column 0 in nLeftBottomRow and has its lowest point in nBottomRow.
 void cdcRemoveLastEdgeBottom(const Page &map, double dAngle, int nLeftBottomRow, int nBottomRow, double dMargin);
 
 struct GapSearch {
@@ -100,7 +100,7 @@ struct DocPosition {
     int nTop = 0, nLeft = 0, nRight = 0, nBottom = 0;
 };
 
-// A rough first idea of where the document lies. Without edges (102) it is all of the map but its rim.
+// A rough first idea of where the document lies. Without edges (CDC_NOEDGE) it is all of the map but its rim.
 int cdcFindInitPositions(const ConstPage &map, DocPosition *pPosition);
 
 struct SkewSearch {

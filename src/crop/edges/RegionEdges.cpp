@@ -15,7 +15,8 @@ constexpr int RUN_CELLS = 51;   // from the edge outwards
 constexpr int NEAR_CELLS = 8;   // one of the first so many must carry a region mark
 constexpr int LEAST_MARKS = 35; // and so many of all
 
-// The region marks before each cell of a row or column, and before its end. Bytes will do: a run has fewer than 256.
+// Running counts of the region marks along a row or column, one for each cell and one for its end. The bytes may wrap:
+// only differences over fewer than 256 cells are taken.
 struct MarksBefore {
     const std::uint8_t *pCounts;
     std::ptrdiff_t nStep;

@@ -1,5 +1,13 @@
-// Skew angle of a page, voted by the slopes between all pairs of points on its top, left and right edge. A torn corner
-// has few votes, so it cannot turn the page.
+// Skew angle of a page, found by voting. Scan lines cross the top, the left and the right edge at even distances, and
+// the first two marks on each are taken as points of that edge. Every pair of points on one edge votes for its slope,
+// in bins of 0.1 degree up to 45 degrees either way. The angle is the mean of the seven neighbouring bins with the most
+// votes. Pairs on a straight edge agree, while those with a point on dust or a torn corner scatter, so these cannot
+// turn the page. The bottom edge and the lower part of the sides do not vote: the next sheet may lie there.
+//
+// The angle is rounded to 0.1 degree, and the tests find drawn sheets within 0.11 degree up to 44 degrees. There is no
+// angle when the best bins have too few votes, as for a very small sheet or one that does not stand out from the
+// backing. Where the paper's edge leaves no marks, the first print votes in its place; where the edges are not at right
+// angles, the one with the most votes wins. Spacings and weights are tuned, and callers compare bits.
 #include "crop/edges/Edges.h"
 #include "crop/engine/Common.h"
 #include "image/DebugImage.h"
@@ -51,7 +59,7 @@ struct Votes {
     }
 };
 
-// Along the edge, and across it in the direction in which a positive angle moves it.
+// A point of an edge: its position along the edge, and across it in the direction in which a positive angle moves it.
 struct EdgePoint {
     int nAlong, nAcross;
 };
@@ -174,7 +182,7 @@ void SaveHistogram(const Votes &votes)
     SaveDebugImage(LEVEL, picture, CDC_SAMPLE_DPI, "QMCDC_Deskew_Histogram.tif");
 }
 
-// Of equal windows the one with less skew.
+// The centre of the window of bins with the most votes; of equal ones that with less skew.
 int DensestWindow(const Votes &votes)
 {
     int nBest = 0;

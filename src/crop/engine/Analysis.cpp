@@ -33,7 +33,7 @@ CDCTunedOptions OptionsAsGiven(const CDCContSettings &settings, const CDCContSid
             .DetectSideRange = std::max(Inches(side.lDetectSideRange), CDC_USUAL_SIDE_RANGE)};
 }
 
-// Such a rear is cut and turned by itself.
+// Whether this is a rear whose front was not the page analysed last. It is then cut and turned by its own edges.
 bool LacksFront(const CDCStateBank &bank, const CDCContSideSettings &side)
 {
     return side.nIsRearSide && bank.info.waitingSheet != side.nSheet;
@@ -91,7 +91,7 @@ CDCScanInfo ScanInfoOf(const CDCStateBank &bank, const CDCPage &page)
 
 // ---- The run
 
-// The kept rows and the lines of the backing fit no other page.
+// A page of another width, format or resolution cannot use the run's kept rows or its backing.
 bool FitsRun(const CDCRun &run, const CDCPage &page)
 {
     return run.nWidth == page.rows.nWidth && run.format == page.rows.format &&

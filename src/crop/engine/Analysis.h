@@ -22,7 +22,7 @@ struct CDCOptionFlags {
 };
 
 constexpr int CDC_LEAST_RESOLUTION = 50;
-constexpr int CDC_RESOLUTION_UNIT = 300; // lengths with an l in front count so many to the inch
+constexpr int CDC_RESOLUTION_UNIT = 300; // lengths whose names begin with "l" are in these units per inch
 
 struct CDCContSettings {
     std::uint16_t wVID = 0, wPID = 0;
@@ -66,13 +66,14 @@ CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCCont
 
 // ---- Some of its steps, for a page whose window is set anew
 
-// Not where a card is sought, of which the log warns in the name of that entry.
+// Whether the crop is to stay within the scan. That is refused where a card is sought, with a warning in the log under
+// the name szEntry.
 bool cdcCropsWithinImage(const CDCContSettings &settings, const char *szEntry);
 
-// Before the window is set, with the border points in source pixels: the card finder needs some room round the
-// document, and has nothing to find on a large one.
+// Called before the window is set, with the border points in source pixels. Adds the margin that the card finder needs
+// round the document, or switches the finder off for a document too large to be a card.
 void cdcPrepareCardSearch(CDCStateBank &bank);
 
-// Afterwards: the top left corner of the window, turned back by the skew.
+// Called after the window is set: its top left corner, turned back by the skew into source pixels.
 CDCPoint cdcOriginInSource(const CDCStateBank &bank);
 } // namespace crop

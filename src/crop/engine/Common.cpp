@@ -24,7 +24,7 @@ RowTable MakeEmptyTable(int nWidth, std::int64_t llHeight, Format format)
     return rows;
 }
 
-// Gives the place behind the last.
+// Writes the address of each row, and returns the position behind the last one written.
 template <class Rows> const std::uint8_t **ListRows(const Rows &rows, const std::uint8_t **ppTo)
 {
     for (int y = 0; y < rows.nHeight; ++y)

@@ -10,7 +10,8 @@
 
 namespace crop
 {
-// Messages beside the MSG_ codes that all engines have. What is 1 or more is no failure.
+// The crop engine's own messages, in addition to the MSG_ codes that all engines have. A message of 1 or more is no
+// failure.
 constexpr int CDC_TOOSMALL = MSG_NOTHINGFOUND; // the document is too small, or there is nothing to do
 constexpr int CDC_NOEDGE = 102;
 constexpr int CDC_NOBACKGROUND = 103;
@@ -33,14 +34,15 @@ constexpr double CDC_CARD_LONG = 3.37, CDC_CARD_SHORT = 2.125; // inches of an i
 
 constexpr double CDC_RADIANS = 0.01745329; // of a degree. Every result depends on these very digits.
 
-// Towards zero. What no int holds comes of nonsense settings: it is kept far enough inside for a few sums.
+// Truncates towards zero. Only nonsense settings give values beyond 2^28; these are clamped, so that a few of them can
+// still be added in an int.
 template <class Real> constexpr int tr(Real value)
 {
     constexpr int LIMIT = 1 << 28;
     return value >= LIMIT ? LIMIT : value > -LIMIT ? int(value) : -LIMIT;
 }
 
-// The engine's rounding: to the nearest for what is positive, and -0.6 is 0.
+// The engine's rounding: adds 0.5 and truncates. That is the nearest integer for positive values only: -0.6 gives 0.
 constexpr int rd(double dValue)
 {
     return tr(dValue + 0.5);
@@ -57,7 +59,7 @@ constexpr int cdcGrayOfFill(int nRed, int nGreen, int nBlue)
     return std::clamp(rd(0.299 * nRed + 0.587 * nGreen + 0.114 * nBlue), 0, 255);
 }
 
-// That of a colour which was measured on the paper.
+// The gray level of a colour that was measured on the paper.
 constexpr int cdcLevelOfPaper(int nRed, int nGreen, int nBlue)
 {
     return (306 * nRed + 601 * nGreen + 117 * nBlue) >> 10;
@@ -102,7 +104,8 @@ struct RowTable : SourceRows {
 
 // False when there is no memory, and for no rows at all.
 RowTable MakeRowTable(const ConstPage &page);
-// One below the other; each may be empty. Width and format are those of the middle part.
+// A table of the rows of three parts, one below the other; each may be empty. Width and format are those of the middle
+// part.
 RowTable JoinRows(const ConstPage &above, const SourceRows &middle, const SourceRows &below = {});
 
 // Pixels only. The page has the rows' size and format.

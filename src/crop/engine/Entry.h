@@ -9,7 +9,7 @@ namespace crop
 struct CDCNamedBacking {
     bool nEnableBGColor = false; // without it the rest does not count
     int nBGColor = 0;
-    bool nUserDefinedBGColor = false; // a measurement far from that level is wrong
+    bool nUserDefinedBGColor = false; // a measurement far from nBGColor is rejected
     bool nNonuniformBlackBG = false;
 };
 
@@ -32,7 +32,8 @@ CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCReq
 
 Outcome cdcCheckPage(const ConstPage &page, Resolution resolution);
 
-// Adds the one-shot modes and what is the same for every page, and tells the engine the backing that is named.
+// Adds the modes that were set for the next page only and the settings that are the same for every page, and tells the
+// engine which backing the caller has named.
 void cdcCompleteRequest(CDCRequest &request, const char *szEntry);
 
 // Where the extra crop and these shadows already cut well into the sheet, less of a dark border is left to erode.

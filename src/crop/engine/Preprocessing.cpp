@@ -1,5 +1,5 @@
-// From a page to the material on which its skew and its borders are searched: maps that steer round spoilt columns,
-// samples at 100 dots per inch, their edges, and a first guess at where the document lies.
+// From a page to the material on which its skew and its borders are searched: maps that replace spoilt columns by sound
+// ones, samples at 100 dots per inch, their edges, and a first guess at where the document lies.
 #include "base/EngineLog.h"
 #include "base/Threads.h"
 #include "crop/edges/Edges.h"
@@ -45,7 +45,8 @@ void SaveSample(const Preprocessing &work, const Page &sample, const char *szNam
 
 // ---- Columns
 
-// The steeper the page before lay, the further this one may reach up beside it.
+// How many of the kept rows are sampled: 60 % after a straight page, and all of them after one at 45 degrees. The
+// steeper the page before lay, the further this one may reach up beside it.
 int KeptRowsInUse(int nKeptRows, double dLastAngle)
 {
     return std::min(nKeptRows, rd(nKeptRows * (0.6 + 0.4 * std::abs(std::tan(dLastAngle * CDC_RADIANS)))));
@@ -72,7 +73,8 @@ int MakeColumnTables(Preprocessing &work)
     CDCIn &in = work.in;
     const SourceRows &rows = work.page.rows;
     const int nMargin = std::max(8, in.XResolution), nKeptRows = work.bank.Run().topExImage.nHeight;
-    const std::uint64_t unRows = std::uint64_t(nKeptRows) + rows.nHeight + rows.nWidth; // fewer follow than it is wide
+    // Fewer rows follow a page than it has columns.
+    const std::uint64_t unRows = std::uint64_t(nKeptRows) + rows.nHeight + rows.nWidth;
     const std::uint64_t unBytes = unRows + rows.nWidth + 2 * nMargin;
     in.pCalLLOI = Keep(MakeBufferRetry<std::uint8_t>(unBytes, ZERO_FILLED));
     if (!in.pCalLLOI)
@@ -105,7 +107,7 @@ void FindCalibrationLine(const Preprocessing &work)
     cdcDetectBGCalibrationLine(work.page.rows, search, work.sampledColumns);
 }
 
-// Gives the number of their groups.
+// Marks the bad columns in both column maps, and returns the number of groups of them.
 int FindBadColumns(const Preprocessing &work)
 {
     if (work.info.DisableDetectBadPixels)
@@ -168,10 +170,10 @@ int MakeSampleRoom(Preprocessing &work)
     info.nEdgeOriginOffset = (info.nEdgeStride + 1) * CDC_EDGE_FRAME;
     info.nEdgePlaneSize = int(unPlane);
 
-    bool bEnough = true; // after the first failure no more is waited for
+    bool bEnough = true; // after the first failure nothing more is tried: each try waits for memory
     const auto make = [&]<class T>(LastingBuffer<T> &buffer, std::uint64_t unCount) {
         bEnough = bEnough && (buffer = Keep(MakeBufferRetry<T>(unCount)));
-        if (bEnough) // megabytes, for which the team would otherwise wait
+        if (bEnough) // megabytes to clear, so the threads share the work
             ForBands(int(unCount),
                      [&](int nFrom, int nTo) { std::fill(buffer.get() + nFrom, buffer.get() + nTo, T()); });
     };

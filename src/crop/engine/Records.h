@@ -1,6 +1,10 @@
 // All that the crop engine knows of the page in hand and of the run of sheets that it belongs to: five records, which
 // make a bank. They own their buffers. Lengths are inches, angles degrees (positive where the top edge rises to the
 // right), positions source pixels unless they are said to be samples.
+//
+// A run is the series of pages of one side that share one measurement of the backing. Kept rows are the last rows of
+// the page before, into which a skewed sheet may reach; the junction is the row where they meet the page's own. There
+// are two banks, one for bare sheets and one for carrier sheets.
 #pragma once
 
 #include "crop/engine/Common.h"
@@ -46,7 +50,7 @@ struct CDCBacking {
 
     bool IsAtMost(int nLevel) const { return nDoGetBackground && backgroundVal <= nLevel; }
     bool IsDark() const { return IsAtMost(64); }
-    // A backing that was measured is one of these two.
+    // A backing that was measured is either dim or light; one that was not is neither.
     bool IsDim() const { return IsAtMost(96); }
     bool IsLight() const { return nDoGetBackground && !IsDim(); }
 };
@@ -107,7 +111,8 @@ struct CDCIn {
     int nTopNextLines = 0;   // the last so many rows of topExImage came with the previous read-out
     int nTopExLinesUsed = 0; // the last so many rows of topExImage are in the samples
     int XResolution = 0, YResolution = 0;
-    LastingBuffer<std::uint8_t> pCalLLOI, pPOI; // hold the next two, which are null for a page too small to analyse
+    // Own the memory of the next two, which are null for a page too small to analyse.
+    LastingBuffer<std::uint8_t> pCalLLOI, pPOI;
     CDCCalibrationLine calibration;
     CDCColumnMap columns;
 
@@ -124,10 +129,10 @@ struct CDCIn {
 // ---- The analysis
 
 // What is done about dark borders, with DoErodeDarkBorder 0 for nothing.
-constexpr int DARK_BORDERS_PAINTED = 1;           // over, with the paper beside them
-constexpr int DARK_BORDERS_IN_DOC_COLOR = 2;      // with the main colour of the document
-constexpr int DARK_BORDERS_CUT = 3;               // off, during the analysis
-constexpr int DARK_BORDERS_CUT_UNLESS_NAMED = 4;  // but not where the caller has named a shadow
+constexpr int DARK_BORDERS_PAINTED = 1;           // painted over with the paper beside them
+constexpr int DARK_BORDERS_IN_DOC_COLOR = 2;      // painted over with the main colour of the document
+constexpr int DARK_BORDERS_CUT = 3;               // cut off during the analysis
+constexpr int DARK_BORDERS_CUT_UNLESS_NAMED = 4;  // cut off, except where the caller has named a shadow
 constexpr int DARK_BORDERS_TORN = 5;              // painted over, however ragged they are
 constexpr int DARK_BORDERS_TORN_IN_DOC_COLOR = 6; // no different from DARK_BORDERS_IN_DOC_COLOR
 
@@ -145,7 +150,7 @@ struct CDCPageSettings {
     int DoErodeDarkBorder = 0;         // a DARK_BORDERS_ mode
     double dEdgeFillBGFactorScale = 1; // as it was at the analysis: a clean-up may set another before the read-out
     PerBorder<bool> nNoShadow = {};    // the caller has given no width for the shadow, so it is measured
-    bool nDoGetROI = false;            // the backing can be switched: the region plane is to show the document
+    bool nDoGetROI = false;            // the backing is to be switched, so the region plane must show the document
     PerBorder<double> ExtraCrop = {};  // positive widens
     PerBorder<double> Shadow = {}, EdgeFill = {};
     double dExtraCropCompensationDocMax = 0; // documents shorter than this
@@ -216,7 +221,7 @@ struct CDCFrontDocument {
     bool bInSheet = false, bFailed = false;
 };
 
-// The three bases last for one page; the members stay.
+// The three base classes are cleared for every page; the members below last from page to page.
 struct CDCInfo : CDCPageSettings, CDCSamples, CDCGeometry {
     PerSide<CDCSideResults> side;
     // What the front leaves for a rear that refers to it.
@@ -263,7 +268,7 @@ struct CDCFrontCard {
     int nWidth = 0, nHeight = 0;
 };
 
-// The base lasts for one page; the members stay.
+// The base class is cleared for every page; the members below last from page to page.
 struct CDCOut : CDCWindow {
     CDCFrontSize front, frontCS; // plain, and of a carrier sheet
     CDCFrontCard frontCard;

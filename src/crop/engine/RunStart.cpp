@@ -28,7 +28,7 @@ void TakeRows(BackingSearch &search, bool bFromBottom)
                     std::size_t(scanned.RowBytes()));
 }
 
-// Whether that ends the search, with a band or with a failure.
+// Looks for a band of backing in these columns. True if the search is over, because a band was found or a step failed.
 bool TryColumns(BackingSearch &search, const char *szWhere, int x, int nWidth, double dDepth)
 {
     QM_LOG_AS(LOG_INNER, DRIVER, "cdcGetBackground : %s\n", szWhere);
@@ -40,7 +40,8 @@ bool TryColumns(BackingSearch &search, const char *szWhere, int x, int nWidth, d
     return search.band.nMessage != CDC_NOBACKGROUND;
 }
 
-// Above the sheet, else below it, else beside a corner that it sticks into the middle of the first rows.
+// Looks above the sheet, then below it. If the sheet reaches both ends, looks to the left and to the right of the
+// middle of the first rows, where a skewed sheet may have only a corner.
 void FindBand(BackingSearch &search, bool bBottomOnly)
 {
     const int nWidth = search.scanned.nWidth;
@@ -101,6 +102,7 @@ Measurement MeasureBacking(CDCStateBank &bank, CDCPage &page)
     return {nMessage};
 }
 
+// Support searches logs for the warning as it is spelt.
 void AddStep(int &nDiff, int nStep, int nLeast, const char *szName, bool IsRearSide)
 {
     nDiff += nStep;
@@ -123,7 +125,8 @@ void AddCallersSteps(CDCBacking &backing, bool IsRearSide)
     AddStep(backing.BackgroundChrDiff, steps.nChrDiffStep, 6, "BackgroundChrDiff", IsRearSide);
 }
 
-// A backing that could not be measured is taken on the caller's word where that says black or white.
+// Where the backing could not be measured, the level that the caller has named is used, provided that it is black or
+// white.
 void AssumeNamedBacking(CDCBacking &backing, bool bBlackDocument)
 {
     const CDCDefaultBacking &named = cdcDefaultBackgroundColor();

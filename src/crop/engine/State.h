@@ -23,7 +23,7 @@ struct CDCBackingSteps {
 };
 
 struct CDCSideSettings {
-    bool nSideOrderFlag = false; // the side is in a run, which only its caller may begin anew
+    bool nSideOrderFlag = false; // the side is in a run; beginning another before the flag is cleared is an error
     bool nBadPixelsAdaptiveMode = false;
     std::uint8_t byBadPixelsSetRegionThr = 0;
     CDCBackingSteps nBgDiffSteps;
@@ -55,7 +55,7 @@ CDCEngine &cdcEngine();
 
 // Forgets both sides of the selected bank and the page that waits, and selects the normal bank.
 void QMResetCDC();
-// That, and the settings between pages but for the default backing and the edge-fill factor.
+// QMResetCDC, and the settings between pages are cleared too, except for the default backing and the edge-fill factor.
 void cdcResetCDC();
 
 // ---- The records of the selected bank
@@ -84,10 +84,12 @@ bool cdcSetSwitchBgMode(bool nDoSwitch);
 bool cdcGetSwitchBgMode();
 void cdcClearOneShotModes();
 
-// What is above 63 stores 0.
+// With bSet stores the mask of the carrier-sheet types to look for; a mask above 63 is stored as 0. Returns the mask in
+// force.
 int m2sSetCarrierSheetType(bool bSet, std::uint32_t unMask = 0);
 
-// From a level: -10 erodes less of a dark border, 10 more, and beyond these nothing changes.
+// Sets the factor from a level: -10 gives 0.66 and erodes less of a dark border, 10 gives 1.38 and erodes more. Levels
+// beyond these count as -10 and 10.
 void QMCDCSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale);
 void cdcSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale);
 double cdcGetEdgeFillBGFactorScale();
@@ -103,7 +105,8 @@ void QMCDCClearLFSBgValues();
 
 // Steps beyond 24 (48 on a dark backing, 16 in chroma) either way are cut to that.
 void QMCDCAdjustBgSettings(bool nIsRearSide, const CDCBackingSteps &steps);
-// What is not enabled, or is out of range, gives the defaults or the nearest that can be.
+// A value that is not enabled or is negative gives the default, and so does a step of 0. Other values are clamped to
+// their range.
 void QMCDCSetDefaultBackgroundColor(bool nEnableBGColor, int nBGColor, bool nUserDefinedBGColor,
                                     bool nNonuniformBlackBG);
 void QMCDCSetDefaultBackgroundLumDiff(bool nEnableBGLumDiff, int nBGLumDiff);

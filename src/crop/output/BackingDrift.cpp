@@ -1,4 +1,6 @@
-// The backing is measured once, above the first sheet of a run. The gap above each later one keeps that measure fresh.
+// Follows the drift of the backing's level during a run. The backing is measured once, above the first sheet. For each
+// later sheet a small strip in the gap above it is averaged, and the stored levels move 60 % of the way to that mean.
+// Nothing is done in page mode, on a line-pair backing, or where the gap is too small.
 #include "crop/output/Render.h"
 
 #include "crop/output/Interpolation.h"
@@ -20,7 +22,7 @@ bool ShowsGap(const CDCStateBank &bank)
            double(bank.info.nBorderPos[CDC_TOP].y) / in.YResolution + in.SzEOPGap > LEAST_ROOM_ABOVE;
 }
 
-// Above the point on the top border. Negative rows are kept ones.
+// A strip of backing above the point on the top border. Negative rows are kept rows.
 struct Strip {
     Span columns, rows;
 };
@@ -37,7 +39,8 @@ Strip StripAboveDocument(const CDCStateBank &bank, const SourceRows &page)
             {std::max(yEnd - rd(STRIP_HEIGHT * dInchY), -bank.Run().topExImage.nHeight), std::min(yEnd, page.nHeight)}};
 }
 
-// Of the pixels that look like the backing, except in the middle half inch of the scan. Negative for none.
+// The mean level of the strip's pixels that look like the backing, except in the middle half inch of the scan. Negative
+// for none.
 int MeanOfBacking(const CDCStateBank &bank, const SourceRows &page, const Strip &strip)
 {
     const CDCBacking &backing = bank.Backing();

@@ -1,3 +1,6 @@
+// Tells backing from document for each output pixel, when the backing is to be switched. The region plane follows the
+// true outline, but in steps of one sample. The rectangle is the fallback, and leaves the backing in torn or folded
+// corners as it is.
 #include "crop/output/BackingTest.h"
 
 #include "crop/borders/RegionBorders.h"
@@ -111,7 +114,8 @@ Span BackingTest::NextRun(const SourceLine &line, Span pixels) const
     }
 }
 
-// The plane begins with those of the kept rows that were sampled. A column beyond it is one of its frame.
+// The region plane begins with the kept rows that were sampled. A column beyond its width falls into its frame, which
+// may be read.
 bool BackingTest::IsOutsideRegion(CDCPoint pixel) const
 {
     const std::int64_t llRow = (std::int64_t(m_bank.in.nTopExLinesUsed) + pixel.y) * m_regionStep.y >> REGION_BITS;
@@ -128,7 +132,7 @@ bool BackingTest::IsOutsideRectangle(CDCPoint pixel) const
     return llAcross < 0 || llAcross >= doc.nDocWidth || llDown < 0 || llDown >= doc.nDocHeight;
 }
 
-// As they were measured, or as they were compensated for this page.
+// Whether the pixel has the level of its column's stripe, either as first measured or as compensated for this page.
 bool BackingTest::HasLevelOfStripes(int x, int y) const
 {
     const CDCBacking &backing = m_bank.Backing();

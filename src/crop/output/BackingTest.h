@@ -5,14 +5,15 @@
 
 namespace crop
 {
-// The best test that the analysis has left the means for: its region plane, else the stripes of a line-pair backing,
-// else the rectangle of the document.
+// Uses the best test that the analysis allows: its region plane, else the stripes of a line-pair backing, else the
+// rectangle of the document.
 class BackingTest
 {
   public:
     BackingTest(const CDCStateBank &bank, const JoinedSource &source);
 
-    // The first run of backing among these output pixels, which lie within the source. Without one, their empty end.
+    // The first run of backing among these output pixels, which lie within the source. If there is none, an empty span
+    // at their end.
     Span NextRun(const SourceLine &line, Span pixels) const;
 
   private:

@@ -1,5 +1,7 @@
-// The plain loop can do every pixel. Nearly all are left to a copy or to the vector loops, which give the same bytes
-// but know nothing of the rim of the source, of rows that lie elsewhere, or of bad columns.
+// Bilinear interpolation along a line through the source, with positions of 11 bits of fraction and weights of 7 bits.
+// The result is truncated, not rounded. The plain loop can do every pixel. Nearly all are left to a copy or to the
+// vector loops, which give the same bytes but cannot handle the rim of the source, rows that lie elsewhere in memory,
+// or bad columns.
 #include "crop/output/Interpolation.h"
 
 #include "platform/Gathers.h"
@@ -218,7 +220,7 @@ bool IsFlat(const SourceLine &line)
     return std::abs(line.dy) * (VECTOR_PIXELS - 1) <= POSITION_ONE;
 }
 
-// One coordinate of eight points, counted from the least of them. Twice.
+// One coordinate of eight points, relative to the smallest of them, in both halves of the vector.
 [[gnu::target("avx2")]] inline __v16hi StepsFromLeast(int nStep)
 {
     const __v16hi lanes = {0, 1, 2, 3, 4, 5, 6, 7, 0, 1, 2, 3, 4, 5, 6, 7};

@@ -34,18 +34,18 @@ struct SourceLine {
     std::int64_t Y(int i) const { return llY + std::int64_t(i) * dy; }
     // The source pixel in which the point lies.
     CDCPoint Pixel(int i) const { return {int(X(i) >> POSITION_BITS), int(Y(i) >> POSITION_BITS)}; }
-    // Those of the output pixels whose source pixel is in these columns and rows. Even when empty it lies within them.
+    // The output pixels whose source pixel lies in these columns and rows. Even an empty result lies within `pixels`.
     Span Within(Span pixels, Span columns, Span rows) const;
 };
 
 // The page with the rows kept above it, which count down from -1, and those that follow it.
 struct JoinedSource {
-    SourceRows page;      // its table reaches as far as the next
-    Span rows;            // all there are
+    SourceRows page;      // its row table is valid for all of `rows`, negative ones included
+    Span rows;            // kept rows, the page's own, and those that follow
     CDCColumnMap columns; // where bad columns are to be filled, else empty
 
     Span Columns() const { return {0, page.nWidth}; }
-    // The one that is read for a column, which may lie outside.
+    // The column that is read in place of x, which may lie outside the page.
     int ColumnFor(int x) const
     {
         if (!columns.pPOIPos)

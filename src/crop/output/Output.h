@@ -19,7 +19,8 @@ int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int 
 // With DoCropReferFront: a front leaves its output size in `front`, and a rear takes it while nLastSide is the front.
 void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front, int nLastSide);
 
-// Both for a page in a carrier sheet. nDoCropWithinImage counts for this call in place of the page's own.
+// cdcGetOutputImageSize and ShareOutputSize for a page in a carrier sheet. nDoCropWithinImage counts for this call in
+// place of the page's own.
 int cdcGetCSOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight, bool nDoCropWithinImage);
 
 // ---- The read-out inside the engine; the one for the library's caller is cdcReadImage
@@ -46,12 +47,12 @@ int cdcResetCDCPage_2D(CDCStateBank &bank, const SourceRows &page, const Page &o
 
 // ---- From the engine's image to the caller's
 
-// On a gray page its level, three times.
+// The colour as it is or, for a gray page, its gray level in all three channels.
 Rgb ColorOnPage(Rgb color, Format format);
 
 // Centred across and at the top, padded or cut. The two pages do not overlap.
 void LayIntoFixedSize(const ConstPage &page, const Page &output, const RenderedPadding &padding);
 
-// What is left at the top left of a page becomes a packed one.
+// Moves the rows of the top left nWidth x nHeight pixels together, in place, so that they make a packed page.
 Page CloseUpRows(const Page &page, int nWidth, int nHeight);
 } // namespace crop

@@ -6,7 +6,7 @@
 
 namespace crop
 {
-// Of the page, the resolution and a fixed size. A refusal is logged, like all here in the name of that entry.
+// Checks the page, the resolution and a fixed size. These functions log under the name szEntry.
 Outcome cdcCheckReadRequest(const CropReadRequest &request, std::uint8_t **pDes, const char *szEntry);
 
 // Gray must stay gray. Whether colour can become gray is left to the rendering.
@@ -20,7 +20,8 @@ struct RowsToRead {
     bool bMade = false; // else there was no memory
 };
 
-// Following rows without a buffer, or a buffer without rows, count as none and get that warning.
+// The following rows need both a buffer and a count. If only one of the two is given, there are none, and szWarning is
+// logged.
 RowsToRead MakeRowsToRead(const CropReadRequest &request, const char *szWarning);
 
 // A card is cut from a larger window, so that the size of the result shows only after the rendering.
@@ -37,7 +38,7 @@ class CallersImage
 
     Outcome MakeCanvas(int nWidth, int nHeight, bool bMayShrink);
     Page Canvas() const { return m_aside ? Page(m_aside) : m_destination.page; }
-    // Of what has been rendered at the top left of the canvas.
+    // Hands the image that was rendered at the top left of the canvas over to the caller.
     CropReadAnswer HandOver(const CDCImage &image);
 
   private:

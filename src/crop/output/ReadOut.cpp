@@ -51,7 +51,7 @@ Part PartOfCard(const FoundCard &card, const Page &output)
             std::clamp(card.y + card.nHeight - y, 1, output.nHeight - y)};
 }
 
-// The size that the front came out in, round the same middle, if the window has room for it.
+// The part with the size in which the front came out and the same centre, if the window has room for it.
 Part LikeFront(const CDCOut &out, const Part &part)
 {
     const CDCFrontCard &front = out.frontCard;

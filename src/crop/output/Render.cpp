@@ -34,7 +34,7 @@ struct Rendering {
     const RenderedPadding padding;
 };
 
-// Not where a straight document fills the scan: what passed for a bad column may then be a line that is printed on it.
+// Bad columns are not filled where a straight document fills the scan: what passed for one may then be a printed line.
 bool FillsBadColumns(const CDCStateBank &bank, int nHeight)
 {
     const CDCDocInfo &doc = bank.doc;
@@ -58,7 +58,8 @@ SourceLine LineOfRow(const Rendering &job, int nRow)
 
 // ---- Calibration lines
 
-// From the one before the first for which the test holds, since positions are rounded to them, to the last.
+// The span from the first to the last index that passes the test. It begins one earlier, because positions are rounded
+// to the nearest index.
 template <class Test> Span SpanWhere(Span all, Test test)
 {
     while (all.nFirst < all.nEnd && !test(all.nFirst))
@@ -82,7 +83,8 @@ CalibratedArea CalibratedAreaOf(const CDCCalibrationLine &calibration, const Joi
         SpanWhere(source.rows, [&](int y) { return CalibrationOfRow(calibration, y); })};
 }
 
-// The line is too bright by its luminance shifted down; in the rows at its ends by less.
+// Darkens the calibration line: each pixel loses its luminance shifted right by its column's shift. The rows at the
+// ends of a corrected stretch add to that shift, so the correction fades out.
 void DimCalibrationLine(const Rendering &job, const SourceLine &line, Span pixels, std::uint8_t *pRow)
 {
     constexpr int FADING = 0x80, NO_CHANGE = 8;
@@ -197,7 +199,8 @@ Rgb FirstPaddingColor(const CDCStateBank &bank, Format format)
     return ColorOnPage(bank.bg.padding.PaddedColor, format);
 }
 
-// Where dark borders are to be eroded, that paints the padding, unless the backing is switched too.
+// Whether the padding is repainted here in the paper's colour. If dark borders are to be eroded, that step paints the
+// padding instead, unless the backing is switched too.
 bool PadsWithDocument(const CDCStateBank &bank)
 {
     return bank.bg.padding.DoPadColor == PAD_WITH_PAPER && bank.out.outMaskROI &&

@@ -5,7 +5,7 @@
 
 namespace crop
 {
-// As the rendering weighs it. A gray level is its own.
+// The luminance of a pixel with the weights of the rendering. A gray pixel keeps its level.
 inline int OutputLuminance(const std::uint8_t *pPixel, const PixelLayout &layout)
 {
     if (layout.nBits == 8)

@@ -1,3 +1,4 @@
+// Counts the pages of the exports' run, and keeps the crop settings, which are read once in the life of the process.
 #include "crop/run/Run.h"
 
 #include "base/Lifetime.h"
@@ -18,7 +19,7 @@ struct Run {
 constinit Run run;
 constinit std::optional<CropSettings> keptSettings; // for the model of the first page of the process
 
-// A page number that does not count on begins another run.
+// A page number that is not above the last one begins a new run.
 void CountPage(int nPage)
 {
     if (nPage <= run.nImageNum)
@@ -40,7 +41,8 @@ CDCRequest EnterRun(const CropRequest &request, const CDCStateBank &bank)
     }
     CropSettings &settings = *keptSettings;
     if ((request.unBackingType | settings.byBackgroundType) & BACKING_NONUNIFORM)
-        settings.bUseBackgroundLum = settings.bUseBackgroundChr = false; // for good: it is the scanner that is so
+        // For the rest of the process: the backing belongs to the scanner.
+        settings.bUseBackgroundLum = settings.bUseBackgroundChr = false;
 
     const bool bSeen = std::exchange(run.bSeen[place.bRearSide], true) && bSameBank;
     const bool bFirst =

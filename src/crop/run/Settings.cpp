@@ -104,6 +104,7 @@ CropSettings ReadSettings(const CropRequest &request, std::span<const Switch> ow
     settings.lExtraCropCompensation = keys.Number("ExtraAdjCropCompensation");
     settings.lEdgeFill = keys.Borders("EdgeCleanup");
     settings.bAlwaysCardBorder = keys.Number("DetectTaiwanIDCardBorder") > 0;
+    // Despite its name, this key switches the border off.
     settings.bNeverCardBorder = keys.Number("SupportCropTaiwanIDCardBorder") > 0;
     settings.steps = {keys.Number("BackgroundLumDiffStep"), keys.Number("BackgroundLumVDiffStep"),
                       keys.Number("BlackBackgroundLumDiffStep"), keys.Number("BlackBackgroundLumVDiffStep"),

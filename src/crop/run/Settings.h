@@ -37,10 +37,11 @@ struct CropSettings {
     bool bNotTopAlignedDoc = false;
 };
 
-// Where the file says nothing of bad pixels, the request does: for both sides whether they are filled, and for the side
-// of this page how they are searched.
+// Where the file has no keys for bad pixels, the request decides: whether they are filled on both sides, and how they
+// are searched on the side of this page.
 CropSettings ReadCropSettings(const CropRequest &request);
 
-// The same for both sides at once: the merge has a key of its own for bEveryPageIsFirst, and three keys less.
+// The same for a merge, which brings both sides at once. It has a key of its own for bEveryPageIsFirst, and does not
+// read KeepShadow, PageMode and UseBackgroundChr.
 CropSettings ReadMergeSettings(const CropRequest &request);
 } // namespace crop

@@ -1,6 +1,8 @@
 // A dead or stuck sensor element leaves a column that does not follow the image round it. Rows at even distances vote
 // for each column in which they look ordinary: clearly unlike the backing, or alike to the columns beside it. A column
-// with too few votes is bad, and takes with it a neighbour that stands out too.
+// with too few votes is bad, and takes with it a neighbour that stands out too. A printed line that runs down the whole
+// scan looks the same, which is why the read-out does not fill columns where a straight document fills the scan. The
+// lengths and levels are tuned, and callers compare bits.
 #include "base/Threads.h"
 #include "crop/samples/ColumnFaults.h"
 #include "crop/samples/ColumnSearch.h"
@@ -20,7 +22,8 @@ constexpr int FAR_FROM_BACKING = 48;
 constexpr int REGIONS = 8;
 
 constexpr std::uint8_t SOUND = 255;
-constexpr std::uint8_t DOOMED = 128; // turns bad once its right neighbour has been judged, which it is not to infect
+// Bad, but set to 0 only after the next column is judged, so that it does not spread.
+constexpr std::uint8_t DOOMED = 128;
 
 // What follows from the page's size and resolution.
 struct Limits {
@@ -157,7 +160,7 @@ class ColumnJudge
     int m_nChannels;
 };
 
-// In the first bytes of the row of sums, of which it makes no further use.
+// The mean of the first rows, byte by byte. It overwrites the start of punSums, which must come filled with zeros.
 const std::uint8_t *MeanOfFirstRows(const SourceRows &rows, std::uint16_t *punSums)
 {
     const int nBytes = rows.RowBytes();

@@ -1,5 +1,10 @@
 // A calibration line is a bright streak that runs down the whole scan. It is found where it crosses a black backing.
-// How much it brightens the document is measured on the rows in which the document is of one even tone round it.
+// How much it brightens the document is measured on the rows in which the document is of one even tone round it. Its
+// columns are left out of the samples, so that it makes no edges.
+//
+// It is sought near the middle of the scan only. The correction comes in powers of two of the luminance, and is left
+// out where the document has too few even rows or the streak is faint. The lengths and levels are tuned, and callers
+// compare bits.
 #include "crop/samples/ColumnFaults.h"
 #include "crop/samples/ColumnSearch.h"
 #include "crop/samples/Pixels.h"

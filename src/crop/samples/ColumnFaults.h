@@ -1,5 +1,5 @@
 // Columns that the scanner spoils all down the page. They are marked as bad in a column map, which then names a sound
-// neighbour to be read in their place. Both searches do without when a page is too small or memory is short.
+// neighbour to be read in their place. Both searches find nothing when a page is too small or memory is short.
 #pragma once
 
 #include "crop/engine/Records.h"

@@ -13,8 +13,8 @@ inline bool HasRoomForColumnSearch(const SourceRows &rows, Resolution resolution
            rows.nHeight >= least(resolution.nY);
 }
 
-// A bad column is read from the nearest sound one less than nReach away, the right one first; failing that, from
-// wherever its neighbour xLike is.
+// A bad column is read from the nearest sound one less than nReach away, the right one first; if there is none, from
+// the column that is read for its neighbour xLike.
 inline void ReplaceColumn(const CDCColumnMap &columns, int x, int nReach, int xLike)
 {
     if (columns.pbyPOI[x])

@@ -10,6 +10,6 @@ namespace crop
 // The last rows of the analysed area: a quarter as many as the page is wide.
 int cdcSetTopExImageNext(CDCIn &in, const SourceRows &area);
 
-// The rows that followed the page and came with its read-out. None lets go of those kept.
+// The rows that followed the page and came with its read-out. With no rows, those that were kept are freed.
 int cdcSetTopImageNext(CDCIn &in, const SourceRows &following);
 } // namespace crop

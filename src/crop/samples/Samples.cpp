@@ -1,4 +1,5 @@
-// A sample is the mean of the 2 x 2 source pixels at its position, however many more it stands for.
+// A sample is the mean of the 2 x 2 source pixels at its position, however many pixels it covers. At high resolutions a
+// line thinner than a sample can therefore be missed.
 #include "crop/samples/Samples.h"
 
 #include "base/Threads.h"
@@ -74,7 +75,7 @@ SampleSize cdcGetResizeInfo(int nWidth, int nHeight, SampleScale scale, int nHei
     if (!(scale.fX >= 0.01f && scale.fY >= 0.01f))
         return {scope.Out(cdcWrongParameters(LOG_HERE))};
 
-    // The last sample goes when its second pixel would lie outside.
+    // The last sample is dropped if its second pixel would lie outside the page.
     const Steps steps(scale);
     const auto rowsIn = [&](int nRows) { return tr(float(nRows) * (1 / scale.fY)); };
     const auto heightOf = [&](int nRows) { return rowsIn(nRows) - (steps.Row(rowsIn(nRows) - 1) >= nRows - 1); };

@@ -19,7 +19,7 @@ constexpr SampleScale SampleScaleOf(Resolution resolution)
 struct SampleSize {
     int nMessage = MSG_BADPARAMETER; // CDC_WRONGSIZE when not one sample fits
     int nWidth = 0, nHeight = 0;
-    int nHeightEx = 0; // of the second height
+    int nHeightEx = 0; // the sample rows of the argument nHeightEx
     int nTopLines = 0; // rows that reach into the first nTopLines of the source
 };
 

@@ -1,6 +1,5 @@
-// Pixels of three bytes fit no vector, and a table of 256 levels fits hardly any, so a compiler makes slow loops of
-// both. The forms for processors that can shuffle the bytes of wide vectors are written out. They answer how many
-// pixels they have done; the plain loops do the rest.
+// The compiler vectorises neither pixels of three bytes nor a table of 256 levels well, so the loops for processors
+// with wide byte shuffles are written by hand. Each returns how many pixels it has done; the plain loops do the rest.
 #include "image/levels/GrayRows.h"
 
 #include "platform/Vectors.h"
@@ -55,8 +54,9 @@ template <int PIXEL_BYTES>
     return i;
 }
 
-// A shuffle looks levels up among sixteen and gives 0 for negative ones. The levels step down through the sixteens of
-// their half of the table, and each step adds what has changed from one sixteen to the next.
+// A shuffle is a table of 16 entries that gives 0 for a negative index. Each half of the table is cut into eight such
+// tables, stored as the XOR with the one before. The level is lowered by 16 for each in turn, so the XOR of all results
+// is the level's own entry.
 [[gnu::target("avx2")]] int MapBy32(std::uint8_t *pDst, const std::uint8_t *pSrc, int nCount,
                                     const std::uint8_t *pTable)
 {

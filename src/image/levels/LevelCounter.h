@@ -33,8 +33,9 @@ class LevelCounter
     }
 
   private:
-    // Eight tables, used in turn: a count takes a while to be ready for the next one, and often the same level comes
-    // again. A few entries more keep the same level of two tables from lying 4 KB apart, which looks like one place.
+    // Eight tables are used in turn, because neighbouring pixels often have the same level and would wait for each
+    // other's increment. The spare entries keep one level of two tables from lying 4 KB apart, which the processor
+    // takes for the same address.
     std::uint32_t m_aaunCounts[8][256 + 8] = {};
 };
 

@@ -17,5 +17,6 @@ int ByteMapNeighbourFilter2(const ConstPage &src, const Page &dst, std::uint32_t
 double ThresholdToByteMap(const ConstPage &gray, const Page &map, int nThreshold, bool bMarkDark);
 
 // Fills a region of a map with 255 when at most 3 % of its 0 and 255 pixels are 0, and else with 0 and sets the flag.
-// *plMode becomes 1 when the former cleared any pixel; mode 8 asks to fill with 128 whatever is there.
+// *plMode becomes 1 when the fill with 255 has replaced any 0. If *plMode is 8 on entry, the region is just filled with
+// 128.
 void CleanByteMapRect(const Page &rect, std::int32_t *plCleared, std::int32_t *plMode);

@@ -4,7 +4,7 @@
 #include <algorithm>
 
 // Calls put(xLeft, x, xRight) for each pixel. At the ends of the row the pixel itself stands in for its missing
-// neighbour. No pixel may wait for another. Inlined, or the loop would miss the wider vectors of its caller.
+// neighbour. The calls must not depend on each other. Inlined, or the loop would miss the wider vectors of its caller.
 template <class Put> [[gnu::always_inline]] inline void ForNeighbours(int nWidth, Put put)
 {
     const int nLast = nWidth - 1;

@@ -1,5 +1,6 @@
 // Every destination row and column has its place among the source's: a pixel and, between two of them, the weight of
-// the next. The columns' places are worked out once, in a table.
+// the next. The columns' places are worked out once, in a table. Linear scaling mixes only the 2 x 2 pixels at that
+// place and truncates, so a strong reduction skips pixels and can lose thin lines.
 #include "image/scale/Resample.h"
 
 #include "base/Threads.h"

@@ -1,3 +1,5 @@
+// Nearest-neighbour and bilinear reduction, with the columns' source positions in a table. Neither averages over the
+// area of a destination pixel, so a strong reduction can lose thin lines.
 #include "image/scale/Resize.h"
 
 #include "base/Threads.h"

@@ -66,7 +66,7 @@ __m128i WidenPixels(__m128i pixels) // four of three bytes
     return __m128i(__builtin_shuffle(Bytes(pixels), Bytes{0, 1, 2, 2, 3, 4, 5, 5, 6, 7, 8, 8, 9, 10, 11, 11}));
 }
 
-// Sixteen pixels, each of which is followed by a byte that goes.
+// Stores sixteen pixels of four bytes as pixels of three.
 void StoreNarrowed(std::uint8_t *pDst, __m128i a, __m128i b, __m128i c, __m128i d)
 {
     const Bytes first = {0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 16, 17, 18, 20};
@@ -240,7 +240,8 @@ void TurnHalf(const ConstPage &src, const Page &dst)
     }
 }
 
-// All that is turned. A line without a length is as long as its pixels.
+// The source with all that is turned: in black and white the padding bits count as pixels. A stride of 0 means packed
+// rows.
 ConstPage WholeSource(ConstPage src)
 {
     if (src.nBytesPerLine == 0 || src.format != Format::BW)

@@ -15,7 +15,7 @@ constexpr std::uint32_t ANGLE_90 = 11520, ANGLE_180 = 23040, ANGLE_270 = 34560;
 // width has only the pixels that it holds, and a quarter turn loses the up to seven rows that make no byte, the bottom
 // ones by ANGLE_90, the top ones by ANGLE_270.
 //
-// 0, or ERR_LOWMEMORY. Of other angles and of Format::NONE nothing is converted and nothing reported.
+// 0, or ERR_LOWMEMORY. For other angles and for Format::NONE the page is not turned and *pTurned is not written.
 std::int32_t RotateImageRightAngle(const ConstPage &src, std::uint8_t **ppDst, std::uint32_t unAngle, Page *pTurned);
 
 // The same turn of a gray or colour page into one of its format and the turned size, which may be a region of a larger

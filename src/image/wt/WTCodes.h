@@ -1,4 +1,7 @@
 // What every operation of the WT toolkit answers, and how the toolkit writes into the log.
+//
+// The WT toolkit is this folder: arrays, memory pools, connected objects, outlines, shears and Fourier transforms,
+// which form-line removal and the page analysis use.
 #pragma once
 
 #include "base/Log.h"

@@ -1,5 +1,5 @@
-// The halves of the values are folded onto each other, then the halves of each half and so on, down to single values.
-// They end up in bit-reversed order.
+// A radix-2 fast Fourier transform with decimation in frequency: the two halves of the values are combined, then the
+// halves of each half, down to single values. The results end up in bit-reversed order and are sorted while scaled.
 #include "image/wt/WTFourier.h"
 
 #include "base/Buffer.h"
@@ -10,7 +10,7 @@
 
 namespace
 {
-constexpr int MAX_ORDER = 26; // what the capacity of an array can tell
+constexpr int MAX_ORDER = 26; // beyond it the size in bytes does not fit an array's capacity
 
 // Takes the buffers that a call works in, from its caller or temporary ones, and remembers what went wrong.
 class Storage
@@ -190,7 +190,7 @@ void WTFilterBand(std::int32_t *pSequence, int nCount, int nOrder, int nKeep, co
     const int nSize = 1 << nOrder;
     const int nRest = nCount % nSize;
     FillTables(space, nSize, WT_FORWARD);
-    if (nRest > 0) { // before its neighbours change, for they fill up its block
+    if (nRest > 0) { // the short last block first: it is filled up with samples that are not filtered yet
         const int nFirst = std::max(nCount - nSize, 0);
         FilterBlock(pSequence + nFirst, nCount - nFirst, nCount - nRest - nFirst, nSize, nKeep, space);
     }

@@ -23,8 +23,8 @@ int WTFourierTransform(int nPool, const WTArray *pIn, WTArray *pOut, int nOrder,
 int WTFourierTransformBuffers(int nPool, const double *pIn, double **ppOut, int nOrder, int nDirection,
                               double **ppCosines, double **ppSines, double **ppWork);
 
-// Keeps nKeep frequency bins in the middle of the spectrum of every 2^nOrder elements of a sequence of 32-bit numbers,
-// in place. The work arrays as above.
+// A high-pass filter, despite its name. In each block of 2^nOrder 32-bit numbers it keeps the nKeep bins in the middle
+// of the spectrum, the highest frequencies, in place. The work arrays as above.
 int WTObjectRunStatistics(int nPool, WTArray *pSequence, int nOrder, int nKeep, WTArray *pTime, WTArray *pSpectrum,
                           WTArray *pCosines, WTArray *pSines, WTArray *pWork);
 

@@ -58,7 +58,7 @@ template <class Belongs> class Fill
             pStack->iDataNumber = 0;
         }
         *m_pBox = {{x, x, y, y}, 0, 0, 0};
-        Push({y + 1, -1, x, x}); // from the seed on upwards, the pixel below it would be taken for done
+        Push({y + 1, -1, x, x}); // the fill starts upwards from the seed, so the row below needs its own search
         int nStatus = Follow({y, 1, x, x});
         while (nStatus == WT_SUCCESS && m_pNext->iDataNumber > 0) {
             std::swap(m_pNow, m_pNext);
@@ -187,7 +187,8 @@ template <class Belongs> class Fill
             m_pNext->Data<Search>()[m_pNext->iDataNumber++] = search;
     }
 
-    // Most ways back are a pixel or two wide and lead nowhere.
+    // Most searches back into the row that the fill came from are a pixel or two wide and find nothing, so they are
+    // tested before they are pushed.
     void PushBack(const Search &search)
     {
         if (search.xFrom <= search.xTo && HasRow(search.y) &&

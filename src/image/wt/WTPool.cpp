@@ -131,7 +131,8 @@ void FreeOwners(Owner *pOwner)
     }
 }
 
-// Calls have numbers that no other thread's have.
+// Frees the blocks of the calls that a fault has ended. Call numbers are unique across threads, so the thread need not
+// be tested.
 void FreeBlocksOfFault(std::uint64_t unFirstCall, std::uint64_t unLastCall)
 {
     Owner lost = {};

@@ -13,7 +13,7 @@ double Tangent(int nAngle)
     return std::tan(WTFoldAngle(nAngle) * WT_RADIANS);
 }
 
-// nFactor times the way that a row or column moves further than the one before, against the direction of the axis.
+// nFactor times the shift from one row or column to the next, counted against the direction of the axis.
 double Drift(int nAngle, int nFactor)
 {
     return WTIsSteep(nAngle) ? nFactor / Tangent(nAngle) : nFactor * Tangent(nAngle);

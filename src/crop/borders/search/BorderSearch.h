@@ -11,8 +11,9 @@ namespace crop
 constexpr int EDGE_REACH = 3;      // cells: so near the rim of the map, a border has left the scan
 constexpr double GAP_MARGIN = 0.3; // inches, added to the gap between two sheets
 
-// Where a skewed document leaves the scan, marks run along the rim of the map in place of its border. For each column
-// (top, bottom) or row: at the corner from which such a run begins, the marks that the run stands for; else 0.
+// Where a skewed document leaves the scan, marks run along the rim of the map in place of its border. Each border has a
+// count for every column (top, bottom) or row. It is 0, except at the end of such a run where the document's corner
+// lies: there it is the number of marks in the run, which the searches add to their own count.
 struct FrameProfiles {
     Buffer<int> block;
     PerBorder<int *> pnCounts = {};
@@ -41,8 +42,8 @@ struct BorderSearch {
 struct SideLimits {
     std::uint8_t byEdgeMask = CELL_ANY_MARK;
     std::uint8_t byEdgeMask2 = 0;   // marks that count three quarters, anywhere in the window
-    int nBand = 0, nTouchMin = 0;   // with more marks in so many columns at its rim the document touches the rim
-    int nWindow = 0, nHitLimit = 0; // with more marks on so many lines in a row the last of them is the border
+    int nBand = 0, nTouchMin = 0;   // the document touches the rim if its nBand columns have more marks than nTouchMin
+    int nWindow = 0, nHitLimit = 0; // the border is reached when the last nWindow lines have more marks than nHitLimit
     bool nDoKeepShadow = false;
     ShadowLimits shadow = {};
 };
@@ -56,15 +57,16 @@ int cdcCroppingRight(BorderSearch &search, const SideLimits &limits);
 // How the ends of a top or bottom border move the left and right ones out.
 struct CornerLimits {
     int nCornerCount = 0;             // only a longer run of marked columns has corners
-    bool bFollowOutward = false;      // from the ends of the run, as far as there are marks near the line
-    int nCornerGap = 0;               // over fewer columns without any
-    int nRowReach = 0;                // and less than so many rows away
-    bool nDoDetectHorizontal = false; // the side searches are to be trusted:
-    int nSideMargin = 0;              // a corner must lie so much further out
-    // A side's shadow is dropped when it is off by nCornerDiffMax, or by nCornerDiffLow up to nCornerDiffHigh.
+    bool bFollowOutward = false;      // the run is followed outwards from its ends while there are marks near the line
+    int nCornerGap = 0;               // this many columns without a mark end that
+    int nRowReach = 0;                // a mark is near the line if it is fewer rows away than this
+    bool nDoDetectHorizontal = false; // the side searches can be trusted
+    int nSideMargin = 0;              // a corner then moves a side only if it lies this much further out
+    // When a corner moves a side, the side's shadow is dropped if it differs from that move by nCornerDiffMax or more,
+    // or by an amount from nCornerDiffLow up to nCornerDiffHigh.
     int nCornerDiffMax = 0, nCornerDiffLow = 0, nCornerDiffHigh = 0;
-    bool nDoKeepSideShadow = false; // else it is then measured beside the corner
-    int nShadowDistance = 0;        // so many rows from it
+    bool nDoKeepSideShadow = false; // without it a dropped shadow is measured again beside the corner
+    int nShadowDistance = 0;        // this many rows away from the corner
     ShadowLimits shadow = {};
 };
 
@@ -72,8 +74,8 @@ struct EndLimits {
     std::uint8_t byEdgeMask = CELL_ANY_MARK;
     int nCenterHalf = 0;                // so many columns each side of the middle are not looked at
     int nWindow = 0, nHitLimit = 0;     // as at the sides
-    int nBandDepth = 0, nBandLimit = 0; // more marks on twice so many lines are a faint border
-    int nCornerRun = 0;                 // with more marks a line is not empty
+    int nBandDepth = 0, nBandLimit = 0; // a faint border: the last 2 * nBandDepth lines have more marks than nBandLimit
+    int nCornerRun = 0;                 // a line with no more marks than this counts as empty
     bool nDoKeepShadow = false;
     ShadowLimits shadow = {};
     bool nDoCropCorners = false;

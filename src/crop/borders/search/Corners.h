@@ -53,8 +53,8 @@ inline bool AreTooClose(const CDCInfo &info, CDCBorder first, CDCBorder second)
 // The middle of that border of the first guess.
 CDCPoint GuessedPoint(const CDCInfo &info, CDCBorder border);
 
-// Is told of the columns along a top or bottom border, from left to right, and keeps the outer ends of the long runs of
-// marked ones.
+// Finds the corners of a top or bottom border. The caller reports each column from left to right as marked or unmarked;
+// left and right become the outer ends of the runs of more than nCornerCount marked columns.
 class CornerRuns
 {
   public:

@@ -1,5 +1,7 @@
-// The two ends of the document: its top and its bottom border. A line is named by its row in the middle column. Beside
-// a sharp edge, a faint band of marks that goes on for long enough is a border too.
+// The search for the top and the bottom border. A line with the page's slant moves inwards row by row, and is
+// identified by its row in the middle column. It stops at a sharp edge, where a few lines in a row have many marks, or
+// at a faint one, where a deep band of lines has some. The marks along that line then give the border's point, its
+// shadow and its corners. Where neither is found, the border stays at the first guess.
 #include "crop/borders/search/Corners.h"
 
 namespace crop
@@ -85,7 +87,7 @@ bool HasMarksAtVeryTop(const EndScan &scan, int nLinesAbove, const EndLimits &li
 
 struct LineCount {
     int nHits = 0, nCentralHits = 0;
-    int nAtRim = 0; // the marks that the rim stands for
+    int nAtRim = 0; // marks credited from FrameProfiles, where the document leaves the scan
 };
 
 LineCount CountLine(const EndScan &scan, int nLine, const EndLimits &limits)
@@ -105,7 +107,8 @@ LineCount CountLine(const EndScan &scan, int nLine, const EndLimits &limits)
     return count;
 }
 
-// How many lines back a faint band began, the newest being 1: with its first line that is not empty, else its fullest.
+// How many lines back a faint band began, the newest line being 1. It begins with its first line that is not empty or,
+// if all are, with the line that has the most marks.
 int StartOfBand(const HitHistory &history, int nNewestHits, const EndLimits &limits)
 {
     for (int nBack = history.Lines() - 1; nBack > 0; --nBack)
@@ -178,7 +181,8 @@ LineMarks MarksAlong(const EndScan &scan, int nLine, const EndLimits &limits, CD
     return marks;
 }
 
-// The median one; at the top any that is nearer the middle of the map.
+// The column of the border's point: that of the median marked cell or, at the top, of the marked cell nearest the
+// middle of the map.
 int ColumnOfPoint(const EndScan &scan, std::span<const CDCPoint> cells)
 {
     if (cells.empty())

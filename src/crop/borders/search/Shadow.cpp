@@ -1,5 +1,7 @@
-// The mean luminance across a border is walked from outside inwards, step by step, until its shape says that the paper
-// has begun.
+// The width of the shadow at a border. The luminance is averaged along the middle of the border into a profile across
+// it, which is walked from outside inwards until its shape shows that the paper has begun: a steep rise, a steep fall
+// that comes to rest, a slow rise, or the end of a flat stretch. One width serves the whole border, and a profile with
+// none of these shapes has no shadow. The levels are tuned, and callers compare bits.
 #include "crop/borders/search/Shadow.h"
 
 #include <optional>
@@ -12,7 +14,7 @@ namespace
 constexpr int CDC_NOSHADOW = 105; // a message for the log alone
 
 constexpr int JUMP = 40;          // a fall of so many levels ends within one more step
-constexpr int DARK_STRETCH = 102; // a level stretch below this is shadow, not paper
+constexpr int DARK_STRETCH = 102; // a flat stretch below this level is shadow, not paper
 constexpr int LEAST_RISE = 3;     // top and bottom: less is noise
 constexpr int LOW_RUN_SUM = 10;   // top and bottom: enough for a long rise that breaks off
 
@@ -171,7 +173,7 @@ int WalkTopOrBottom(const Profile &profile, const ShadowLimits &limits)
     Fall fall = Fall::NONE;
     Stretch run;
     int nFlat = 0;
-    bool bRoseOutside = false; // then a level stretch inside tells nothing
+    bool bRoseOutside = false; // then a flat stretch inside tells nothing
     for (int t = profile.nFirst; t < profile.nEnd; ++t) {
         const int nStep = profile.Step(t);
         if (t < EndOfSteepPhase(limits)) {

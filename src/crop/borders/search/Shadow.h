@@ -14,13 +14,13 @@ struct ShadowLimits {
     int nPhaseEnd = 0;                   // steep steps count as such only so far inside
     int nRunCount = 0;                   // a slow rise of this length
     int nRunSum = 18;                    // and this height is the end of a shadow
-    int nFlatCount = 0;                  // as is any rise after a level stretch of this length
+    int nFlatCount = 0;                  // so is any rise after a flat stretch of this length
     int nRunMax = 0;                     // top and bottom: a longer rise that stays too low is no shadow
     int nStepThreshold = 16;             // a steep step
 };
 
 // Both take cells on the border, in their order along it, and give the width of the shadow as a negative number, or 0.
-// At a corner only a level dark stretch counts.
+// At a corner only a flat, dark stretch counts.
 int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
                       const ShadowLimits &limits, bool nIsCorner = false);
 int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,

@@ -1,4 +1,8 @@
-// The left and the right border. A line is named by its column in the row where the document is widest on that side.
+// The search for the left and the right border. If the rim of the map is densely marked, the document reaches out of
+// the scan and the rim is its border. Otherwise a line with the page's slant moves inwards column by column, until the
+// last few lines together have enough marks. A line is identified by its column in the row where the document reaches
+// furthest out on that side. The first dense line wins, so a vertical streak on the backing can pass for a side. Where
+// none is found, the border stays at the first guess.
 #include "crop/borders/search/Corners.h"
 
 namespace crop
@@ -43,7 +47,7 @@ SideScan ScanOf(const BorderSearch &search, CDCBorder side)
     return scan;
 }
 
-// Among so many cells from this one outwards.
+// Counts the marks among nCells cells from this one outwards.
 int CountMarks(const SideScan &scan, int x, int y, int nCells, std::uint8_t byMask)
 {
     int nMarks = 0;
@@ -82,7 +86,7 @@ std::optional<CDCPoint> TouchedPoint(const SideScan &scan, double dAngle, const 
 
 struct LineCount {
     int nHits = 0;       // marks on the line itself
-    int nOthers = 0;     // of the second mask, and those that the rim stands for
+    int nOthers = 0;     // of the second mask, and those credited from FrameProfiles
     int nBeyondLine = 0; // where the rim counts, the border lies so much further out
 };
 

@@ -1,5 +1,9 @@
 // The front of the identity card, by its red print: the flag with the seal beside it, the flag's lower half, and the
 // number at the bottom right. These also tell its two ends; top and bottom are where its tinted paper begins.
+//
+// Rows of the mask of red print are scored against a template for each of the three, with the card upright and then
+// upside down; all three must match. The templates are positions in samples, so the card must be straight and at its
+// true resolution. Scores and distances are tuned, and callers compare bits.
 #include "crop/cleanup/cards/CardPattern.h"
 
 namespace crop
@@ -37,7 +41,8 @@ std::optional<int> FindEdge(const CardProfile &edges, int nFrom, int nStep, int 
     return {};
 }
 
-// Every score that is the best so far adds its weight to the mean place.
+// Finds the top of the flag. Its position is the mean of all positions that were the best so far, weighted by their
+// scores.
 bool FindFlag(Placing &card, int nTolerance)
 {
     int nBest = 792, nWeight = 0, nTopSum = 0, nLeftSum = 0;
@@ -60,7 +65,8 @@ bool FindFlag(Placing &card, int nTolerance)
     return nWeight > 0;
 }
 
-// An end is told by the print next to it and by the edge outside that; one of them must be near the place known so far.
+// An end of the card shows in the print next to it and in the edge outside that print. One of the two must lie near the
+// position known so far.
 bool SettleLeftEnd(Placing &card, const CardVotes &votes, int)
 {
     const std::optional<int> print = FindPrint(votes, 0, 1, votes.nExtent - 2, 2);
@@ -113,7 +119,7 @@ bool PassStage(Placing &card, const Stage &stage)
     bool bPassed = false;
     for (int nTop = card.nTop - stage.nLineRange; nTop < card.nTop + stage.nLineRange; ++nTop) {
         const CardVotes votes = cdcGetDataLine(card.mask, stage.nDepth + nTop, PRINT_RED);
-        // The bound moves with the left end.
+        // The loop's upper bound follows card.nLeft, which pfnSettleEnd may change.
         for (int nShift = card.nLeft - stage.nShiftRange; nShift < card.nLeft + stage.nShiftRange; ++nShift) {
             const int nScore = votes.Score(stage.runs, nShift);
             if (nScore >= nBest && stage.pfnSettleEnd(card, votes, nShift)) {
@@ -137,8 +143,9 @@ std::optional<SampleSpan> FindEnds(const CardPage &page, const ConstPage &redMas
     return SampleSpan{bTurned ? edges.nExtent - card.nRight - 1 : card.nLeft, card.nRight - card.nLeft + 1};
 }
 
-// From the start of the profile: the first of a run of well tinted lines, or the best of a long run of faint ones.
-// Lines from nGapBelow on do not end a run, though they are too weak to be part of it.
+// Where the tinted paper begins, from the start of the profile: at the first line of a run of well tinted lines, or at
+// the strongest line of a long run of faint ones. Only a count below nGapBelow ends a run; weak lines above that are
+// skipped.
 std::optional<int> FindTint(const CardProfile &colors, int nWindow, int nGapBelow)
 {
     struct Run {

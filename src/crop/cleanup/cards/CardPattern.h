@@ -43,7 +43,7 @@ struct CardPage {
 // The mask from the card's top left corner, if the card lies this way round or the other.
 EdgeView<const std::uint8_t> ViewOfCard(const ConstPage &mask, SampleAxis longAxis, bool bTurned);
 
-// From nFirst up to the next run.
+// A stretch of a template: nWeight holds from nFirst up to the nFirst of the next stretch.
 struct TemplateRun {
     int nFirst, nWeight;
 };
@@ -51,11 +51,12 @@ struct TemplateRun {
 struct CardVotes : CardProfile {
     std::array<int, MOST_PAGE_SAMPLES + 1> anSumBefore = {};
 
-    // With the card's left end at nShift. The last run only ends the one before.
+    // The weighted sum of the votes, with the card's left end at nShift. The last run only marks the end of the one
+    // before.
     int Score(std::span<const TemplateRun> runs, int nShift) const;
 };
 
-// Of four lines from that depth on: for each +1 with the mark, -1 without it or off the page.
+// The votes of four lines from nDepth on: a cell counts +1 with the mark, and -1 without it or off the page.
 CardVotes cdcGetDataLine(const EdgeView<const std::uint8_t> &mask, int nDepth, std::uint8_t byMark);
 
 std::optional<SampleRectangle> cdcCheckTaiwanIDCardFront(const CardPage &page, const ConstPage &redMask);

@@ -1,5 +1,7 @@
 // The rear of the identity card, by the bar code and the green number along its bottom. Its sides are where its tinted
-// paper begins.
+// paper begins. Rows of the mask of dark print are scored against two templates, with the card upright and then upside
+// down. The templates are positions in samples, so the card must be straight and at its true resolution. Scores and
+// distances are tuned, and callers compare bits.
 #include "crop/cleanup/cards/CardPattern.h"
 
 namespace crop
@@ -11,7 +13,7 @@ constexpr TemplateRun CODE_ALONE[] = {{10, -1}, {26, 2}, {187, -4}, {280, 0}};
 
 constexpr struct Stage {
     std::span<const TemplateRun> runs;
-    int nHeight, nRange; // above the page's bottom: from here on, so much further than the tolerance
+    int nHeight, nRange; // rows are tried from nHeight above the page's bottom, over nRange plus the tolerance
     int nLeastScore, nLines;
 } STAGES[] = {
     {CODE_AND_NUMBER, 12, 12, 1574, 2},

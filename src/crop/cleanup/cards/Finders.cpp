@@ -1,4 +1,7 @@
-// A card or another document of known size on a page that also shows the clear margin of its pouch.
+// A card or another document of known size on a page that also shows the clear margin of its pouch. For a given size
+// the strong edges are counted in each row and column, and the sides are the outermost lines near the page's edges that
+// are marked along 70 % of the document. They must lie within 10 % of the expected distance. The page must be straight
+// already.
 #include "crop/cleanup/cards/Finders.h"
 
 #include "crop/cleanup/EdgeView.h"

@@ -29,7 +29,7 @@ bool CloseGaps(const Page &mask, std::uint8_t byMark, int nGrow, int nShrink)
            cdcErodeMask(mask, mask, byMark, nShrink) == MSG_SUCCESS;
 }
 
-// Each mask is false when there is no memory.
+// Both masks come back empty when there is no memory.
 PageBuffer MaskOfRedPrint(const ConstPage &rgb)
 {
     PageBuffer mask = MakePage(rgb.nWidth, rgb.nHeight, Format::GRAY, ZERO_FILLED);

@@ -32,7 +32,7 @@ struct Samples {
     std::int64_t llCount = 0;
 };
 
-// Dark and without colour. Dark colours are paper.
+// A shadow is dark and has no colour. A dark pixel with colour counts as paper.
 bool IsShadow(const SideErosion &side, const Rgb &color)
 {
     const int nLevel = LevelOfPixel(color);

@@ -1,5 +1,7 @@
-// The depth of the dark border all along one side. Print and pictures that touch the edge are dark too, so the
-// measured profile is rid of what no shadow looks like: spikes, bumps, short pieces and what lies too deep.
+// The depth of the dark border all along one side. Print and pictures that touch the edge are dark too, so the measured
+// profile is rid of what no shadow looks like: spikes, bumps, short pieces and what lies too deep. For torn edges
+// (bStrong) only the depth is limited, so dark print at the edge is then painted over too. The lengths in inches are
+// tuned, and callers compare bits.
 #include "base/Threads.h"
 #include "crop/cleanup/erosion/SideErosion.h"
 
@@ -67,7 +69,8 @@ void SetLimits(const Profiles &p)
     }
 }
 
-// At an end of the top or bottom side the measuring runs down the dark border of the side next to it.
+// At the ends of the top and the bottom side the measured depth is that of the left or right border, seen lengthwise.
+// Such a peak is cut down to the depth at its foot.
 void FlattenCorner(const Profiles &p, bool bFar, int nReach)
 {
     const auto depth = [&](int n) -> int & { return p.pnDepth[p.FromEnd(n, bFar)]; };
@@ -87,7 +90,8 @@ void BeginWork(const Profiles &p)
     std::copy_n(p.pnDepth - p.nGuard, p.nLength + 2 * p.nGuard, p.pnWork - p.nGuard);
 }
 
-// What a slanted sheet or a missing corner leaves at an end is painted whatever the later steps think of it.
+// A slanted sheet or a missing corner leaves a dark wedge at the end of a side. It is noted here, and painted even if
+// the later steps remove it from the profile.
 void FollowWedge(const Profiles &p, bool bFar)
 {
     const auto wedge = [&](int n) -> int & { return p.pnWedge[p.FromEnd(n, bFar)]; };
@@ -128,7 +132,7 @@ void CutSpikes(const Profiles &p)
     p.TakeWork();
 }
 
-// A narrow one is bridged. A wide one that goes far too deep is part of the document.
+// A narrow bump is bridged. A wide one that goes far too deep is part of the document.
 void RemoveBump(const Profiles &p, int nFirst, int nLast)
 {
     const int *pnDepth = p.pnDepth;
@@ -170,7 +174,8 @@ void CapDepths(const Profiles &p)
         p.pnDepth[i] = p.pnWork[i] = std::min(p.pnWork[i], p.pnLimit[i] + p.nOverdepth);
 }
 
-// Towards the deeper: a little paper painted over does not show, a dark speck left does.
+// Smooths towards the greater depth: a little paper that is painted over does not show, but a dark speck that is left
+// does.
 void Smooth(const Profiles &p)
 {
     const int nReach = p.side.Along(0.02);

@@ -1,5 +1,10 @@
 // Dark borders of a cropped page: shadows, the backing behind a torn edge, what lay outside the scan. The page's
 // colours tell what is dark; then each side is planned by itself, and all four are painted.
+//
+// PageSurvey.cpp finds the threshold, DarkDepth.cpp measures the border at one position, BorderProfile.cpp cleans the
+// profile along a side, and BorderPaint.cpp paints. Unless the erosion is unlimited, cards and small pages with much
+// dark or colourful print are left alone, and so is a side that is dark as a whole: there a border cannot be told from
+// the page's own design.
 #include "base/MemoryWatch.h"
 #include "crop/cleanup/erosion/PageSurvey.h"
 #include "crop/cleanup/erosion/SideErosion.h"
@@ -80,7 +85,7 @@ SideErosion cdcErodeDarkBorderIndep(const Page &page, Resolution resolution, CDC
     return side;
 }
 
-// Paper begins clear of the backing's noise.
+// The darkest level of paper: far enough above the backing's level to be clear of its noise.
 int ThresholdAbove(int nBacking)
 {
     return std::min(nBacking + (nBacking < 64 ? 24 : nBacking < 96 ? 23 : 21), 255);

@@ -1,4 +1,6 @@
-// The level that parts paper from a dark border, and whether the page is plain enough for that to mean something.
+// The threshold between paper and a dark border, and whether the page is plain enough for one threshold to work. Unless
+// the caller gives it, the threshold comes from the page's main colour (in adaptive mode), else from the level that
+// separates print from paper, else it is USUAL_THRESHOLD. The shares and factors are tuned, and callers compare bits.
 #include "crop/cleanup/erosion/PageSurvey.h"
 
 #include "color/ColorDetection.h"
@@ -187,7 +189,8 @@ Rgb MeanOfPaper(const ConstPage &interior, int nThreshold)
     return {255, 255, 255};
 }
 
-// The size in pixels at which a long thin strip is, to the colour detection, a small page of some inches each way.
+// The colour detection cannot work on a long thin strip. This is the size in pixels to scale the strip to, so that it
+// looks like a small page of a few inches each way.
 std::array<int, 2> SizeForColors(const ConstPage &strip, Resolution resolution)
 {
     const int anDpi[] = {strip.nWidth >= strip.nHeight ? COLOR_DPI : resolution.nX,

@@ -14,7 +14,7 @@ struct PageSurvey {
 
 PageSurvey SurveyPage(const ConstPage &page, Resolution resolution, const BorderErosion &erosion);
 
-// By a gamma curve: a factor above 1 raises it.
+// Adjusts the threshold by a gamma curve: a factor above 1 raises it.
 int BendThreshold(int nThreshold, double dFactor);
 
 struct DarkStrip {

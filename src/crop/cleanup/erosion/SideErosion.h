@@ -45,7 +45,8 @@ constexpr PixelChroma ChromaOfPixel(const Rgb &color)
     return {(1155 * (color.byBlue - nLevel) + 1024) >> 11, (1460 * (color.byRed - nLevel) + 1024) >> 11};
 }
 
-// From where on a dark pixel is print or coloured paper, and no shadow: for Cb and Cr together, and for one of them.
+// The chroma from which a dark pixel is print or coloured paper and not shadow: nSum for Cb and Cr together, nSingle
+// for either of them.
 struct ChromaLimits {
     int nSum, nSingle;
 };
@@ -59,16 +60,17 @@ constexpr ChromaLimits ChromaLimitsAt(int nLevel, bool bStrong)
     return bStrong ? ChromaLimits{80, 64} : ChromaLimits{72, 56};
 }
 
-// How many pixels from the edge on, at most nMost, lie outside the document at a position. In a mask they bear the
-// mark; those of the backing have its bit among others. In an infrared image they are at least as bright as the
-// threshold.
+// How many pixels from the edge on, at most nMost, lie outside the document at a position. In a mask these are the
+// pixels that equal OUT_PADDING or, for OUT_BACKING, that have its bit and are not OUT_DOCUMENT. In an infrared image
+// they are at least as bright as the threshold.
 int cdcDetectOutOfImage(const EdgeView<const std::uint8_t> &mask, int i, std::uint8_t byMark, int nMost);
 int cdcDetectOutOfIRImage(const EdgeView<const std::uint8_t> &infrared, int i, std::uint8_t byThreshold, int nMost);
 
 // How deep the dark pixels reach at a position, looking no further than a little beyond nLimit.
 int MeasureDarkDepth(const SideErosion &side, int i, int nLimit);
 
-// A plan is the depths, nBorder, and then one of the two choices of colour. False when there is no memory.
+// A side is planned by FindBorderDepths, which sets nBorder and is false when there is no memory, and then by one of
+// the two functions that choose the colour.
 bool FindBorderDepths(SideErosion &side);
 void ChooseOneColor(SideErosion &side, const Rgb &color);
 void ChoosePaperBeside(SideErosion &side);
