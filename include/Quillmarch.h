@@ -3,7 +3,12 @@
  * An image export takes the page, the address through which it hands back its result, the record NIDATA that
  * describes both, and the address of a status. It returns 0 or one of the ERR_ codes. Result buffers belong to the
  * caller, who gives them back with FreeMemory; also after a failure, if a late step failed and *pDes holds the page of
- * the step before. Any thread may call that has 256 KB of stack to spare. */
+ * the step before. Any thread may call that has 256 KB of stack to spare.
+ *
+ * Begin with a record of zeros, and fill InImage and the fields of OutImage that the export names. An export describes
+ * its result in OutImage: before the next step on that result, fill InImage anew from there. pStatus may be null unless
+ * an export says otherwise; pass null for pReserved and pUnused likewise. docs/driver.md follows a sheet call by call,
+ * and docs/settings.md lists the settings. */
 #ifndef QUILLMARCH_H
 #define QUILLMARCH_H
 
@@ -17,67 +22,67 @@
 #endif
 
 /* Results */
-#define ERR_FAILURE (-4000)
-#define ERR_LOWMEMORY (-4001)
-#define ERR_NOTSUPPORT (-4002)
-#define ERR_BADVALUE (-4003)
-#define ERR_EXCEPTION (-4004)
-#define ERR_ENGINE (-4005) /* an engine or a data file failed, or there was nothing to return */
-#define ERR_ILLEGALINPUTBUFFER (-4007)
-#define ERR_LOADLIBRARY (-4008) /* an outside library or a template file failed to load */
+#define ERR_FAILURE (-4000)            /* the work failed, or the calls came in the wrong order */
+#define ERR_LOWMEMORY (-4001)          /* no memory, or a size beyond what a block can have */
+#define ERR_NOTSUPPORT (-4002)         /* the export does not take this kind of page or request */
+#define ERR_BADVALUE (-4003)           /* a field or an argument is wrong; the status tells of what kind */
+#define ERR_EXCEPTION (-4004)          /* a fault was caught, mostly from a buffer shorter than the record says */
+#define ERR_ENGINE (-4005)             /* an engine or a data file failed, or there was nothing to return */
+#define ERR_ILLEGALINPUTBUFFER (-4007) /* a buffer that is needed is null or unusable */
+#define ERR_LOADLIBRARY (-4008)        /* an outside library or a template file failed to load */
 
-/* Status: what went wrong, or what was found */
-#define SS_BWPAGE (-1001)
-#define SS_COLORPAGE (-1002)
-#define SS_BLANKPAGE (-1003)
-#define SS_COLORONLY (-1004)
-#define SS_BADSCANMODE (-1006)
-#define SS_ILLEGALDATA (-1007)
-#define SS_BITSUNSUPPORTED (-1008)
-#define SS_NOTFOUND (-1009)
-#define SS_ORIENTATIONFAILED (-1010)
-#define SS_CONVERSIONFAILED (-1011)
-#define SS_LOWMEMORY (-1012)
-#define SS_BADRECORD (-1013)
-#define SS_FUNCTIONUNSPPORTED (-1014)
-#define SS_MODULEFAILED (-1015)
-#define SS_ILLEGALINPUTBUFFER (-1018)
-#define SS_ORIENTATION0 (-1019)
-#define SS_ORIENTATION270 (-1020)
-#define SS_ORIENTATION180 (-1021)
-#define SS_ORIENTATION90 (-1022)
-#define SS_MOREDOCUMENTS (-1023)
-#define SS_NOTHINGFOUND (-1024)
-#define SS_PATCH1 (-1025)
-#define SS_PATCH2 (-1026)
-#define SS_PATCH3 (-1027)
-#define SS_PATCH4 (-1028)
-#define SS_PATCH5 (-1029)
-#define SS_PATCH6 (-1030)
-#define SS_PATCH7 (-1031)
-#define SS_PATCH8 (-1032)
-#define SS_PATCH9 (-1033)
-#define SS_PATCH10 (-1034)
-#define SS_NOPAGEFINISHED (-1036)
-#define SS_TAIWANIDCARDFRONT (-1038)
-#define SS_TAIWANIDCARDREAR (-1039)
-#define SS_OMRTEMPLATEFAILED (-1040)
-#define SS_DOCTYPE_1 (-1041)
-#define SS_DOCTYPE_2 (-1042)
-#define SS_DOCTYPE_MIXED (-1043)
-#define SS_KODAKPATCH1 (-1044)
-#define SS_KODAKPATCH2 (-1045)
-#define SS_KODAKPATCH3 (-1046)
-#define SS_KODAKPATCH4 (-1047)
-#define SS_KODAKPATCHT (-1048)
-#define SS_KODAKPATCH6 (-1049)
-#define SS_DOGEAR (-1050)
+/* Status: what went wrong, or what was found. Some exports give a count there, which is never negative. */
+#define SS_BWPAGE (-1001)             /* the page needs no colour */
+#define SS_COLORPAGE (-1002)          /* the page needs colour */
+#define SS_BLANKPAGE (-1003)          /* the page is blank; from a crop: this front comes out with its rear */
+#define SS_COLORONLY (-1004)          /* the export takes colour pages only */
+#define SS_BADSCANMODE (-1006)        /* the scan mode, or a mode of the request, does not suit the export */
+#define SS_ILLEGALDATA (-1007)        /* a value is out of range; with result 0: a damaged JPEG stream gave a picture */
+#define SS_BITSUNSUPPORTED (-1008)    /* the export does not take this depth */
+#define SS_NOTFOUND (-1009)           /* no such waiting page, scanner model or form description */
+#define SS_ORIENTATIONFAILED (-1010)  /* the outside orientation engine refused the page */
+#define SS_CONVERSIONFAILED (-1011)   /* no gray or black-and-white page was made; from lThreshold with result 0 */
+#define SS_LOWMEMORY (-1012)          /* no memory */
+#define SS_BADRECORD (-1013)          /* pNi, or another record or value that is needed, is null */
+#define SS_FUNCTIONUNSPPORTED (-1014) /* the export cannot do what is asked with this page */
+#define SS_MODULEFAILED (-1015)       /* the work itself failed; the result tells how */
+#define SS_ILLEGALINPUTBUFFER (-1018) /* comes with ERR_ILLEGALINPUTBUFFER */
+#define SS_ORIENTATION0 (-1019)       /* the print stood upright */
+#define SS_ORIENTATION270 (-1020)     /* it lay turned clockwise by 270 degrees */
+#define SS_ORIENTATION180 (-1021)     /* it lay upside down */
+#define SS_ORIENTATION90 (-1022)      /* it lay turned clockwise by 90 degrees */
+#define SS_MOREDOCUMENTS (-1023)      /* there are more documents than records for them */
+#define SS_NOTHINGFOUND (-1024)       /* mostly with result 0: nothing to go by, or too small a page to look at */
+#define SS_PATCH1 (-1025)             /* patch code WWnn (see PatchCode) */
+#define SS_PATCH2 (-1026)             /* patch code WnnW */
+#define SS_PATCH3 (-1027)             /* patch code WnWn */
+#define SS_PATCH4 (-1028)             /* patch code nWWn */
+#define SS_PATCH5 (-1029)             /* patch code nWnW */
+#define SS_PATCH6 (-1030)             /* patch code nnWW */
+#define SS_PATCH7 (-1031)             /* patch code WWWn */
+#define SS_PATCH8 (-1032)             /* patch code WWnW */
+#define SS_PATCH9 (-1033)             /* patch code WnWW */
+#define SS_PATCH10 (-1034)            /* patch code nWWW */
+#define SS_NOPAGEFINISHED (-1036)     /* more pages or strips follow: call again */
+#define SS_TAIWANIDCARDFRONT (-1038)  /* the front of an identity card was cut out */
+#define SS_TAIWANIDCARDREAR (-1039)   /* its rear was */
+#define SS_OMRTEMPLATEFAILED (-1040)  /* the description of a form cannot be opened */
+#define SS_DOCTYPE_1 (-1041)          /* text on a mostly dark page */
+#define SS_DOCTYPE_2 (-1042)          /* a photo */
+#define SS_DOCTYPE_MIXED (-1043)      /* text and pictures, or a card */
+#define SS_KODAKPATCH1 (-1044)        /* patch code WWnn in wider bars */
+#define SS_KODAKPATCH2 (-1045)        /* patch code WnnW in wider bars */
+#define SS_KODAKPATCH3 (-1046)        /* patch code WnWn in wider bars */
+#define SS_KODAKPATCH4 (-1047)        /* patch code nWWn in wider bars */
+#define SS_KODAKPATCHT (-1048)        /* patch code nWnW in wider bars */
+#define SS_KODAKPATCH6 (-1049)        /* patch code nnWW in wider bars */
+#define SS_DOGEAR (-1050)             /* a corner is folded over */
 
 /* InImage.ScanType */
-#define FLATBED 0
-#define SIMPLEX 1
-#define DUPLEX 2
-#define SIMPLEXREAR 3
+#define FLATBED 0     /* note that this is what a record of zeros says */
+#define SIMPLEX 1     /* fed sheets, fronts only */
+#define DUPLEX 2      /* fed sheets, front and rear in turn; see InImage.CurPages */
+#define SIMPLEXREAR 3 /* fed sheets, rears only */
 
 /* InImage.ScanMode and OutImage.OutMode, low 7 bits. Black and white has 8 pixels a byte, the leftmost in the highest
  * bit, 1 for white. */
@@ -89,123 +94,132 @@
 #define JPEGACCESS 0x80 /* the buffer holds a JPEG stream */
 
 /* OutImage.BW.Mode */
-#define BWMODE_FIXED 0
-#define BWMODE_DYNAMIC 1
-#define BWMODE_DYNAMIC2 10
+#define BWMODE_FIXED 0     /* one level, BW.Threshold; lThreshold takes it for BWMODE_DYNAMIC */
+#define BWMODE_DYNAMIC 1   /* the usual: a threshold for each small block at an edge of the print */
+#define BWMODE_DYNAMIC2 10 /* a second method: one for each patch of print, and lone dark pixels are removed */
 
 /* OutImage.BW.Compression */
-#define BWCOMPRESSION_NONE 0
-#define BWCOMPRESSION_G4TIFF 1
-#define BWCOMPRESSION_G4RAW 2
+#define BWCOMPRESSION_NONE 0   /* rows */
+#define BWCOMPRESSION_G4TIFF 1 /* a whole TIFF file in Group 4 */
+#define BWCOMPRESSION_G4RAW 2  /* the Group 4 stream alone */
 
 #pragma pack(push, 1)
 
+/* The source. Reserved fields, here and below, stay 0. */
 typedef struct NIINIMAGE {
-    uint8_t ScanType;
-    uint8_t ScanMode;
-    uint8_t BitsPerPixel; /* 1, 8, 24 or 32 */
-    uint8_t Channels;     /* 1, 3 or 4 */
-    uint16_t x, y;        /* where the region starts: pixels into the line, lines into the buffer */
-    uint32_t Pixel, Line; /* width and height of the region */
-    uint16_t CurPages;    /* page counter; duplex: odd front, even rear */
+    uint8_t ScanType;     /* FLATBED, SIMPLEX, DUPLEX or SIMPLEXREAR */
+    uint8_t ScanMode;     /* BWIMAGE, GRAYIMAGE or a COLORIMAGE */
+    uint8_t BitsPerPixel; /* 1, 8, 24 or 32, to fit ScanMode */
+    uint8_t Channels;     /* 1, 3 or 4, likewise */
+    uint16_t x, y;        /* where the region starts: pixels into the line, lines into the buffer. Usually 0; only
+                           * exports that speak of a region read them, and for the others the page begins at pSrc */
+    uint32_t Pixel, Line; /* width and height of the region, in pixels */
+    uint16_t CurPages;    /* page counter, from 1 in each job; duplex: odd front, even rear */
     uint16_t Reserved1;
-    uint16_t XRes, YRes;   /* dots per inch */
-    uint32_t BytesPerLine; /* from one line to the next */
+    uint16_t XRes, YRes;   /* dots per inch, usually 200 or 300 */
+    uint32_t BytesPerLine; /* from one line to the next, padding included */
     uint8_t Reserved2;
-    uint8_t BackgroundColor; /* level of the backing behind the page */
+    uint8_t BackgroundColor; /* level of the backing behind the page, 0 (black) to 255; some exports write it */
     uint8_t Reserved3[4];
-    uint8_t BackgroundType;
+    uint8_t BackgroundType; /* BACKING_ bits, usually 0 */
     uint8_t Reserved4;
 } NIINIMAGE;
 
+/* How a black-and-white result is made. Levels run from 0 (black) to 255. */
 typedef struct NIBWOUTPUT {
-    uint8_t Mode;
-    uint8_t AdvDrop;
-    uint8_t ColorFilter; /* 0 luminance, 1 red, 2 green, 3 blue, 4 the drop colour below */
-    uint8_t DropThreshold;
-    uint16_t BytesPerLine; /* 0: chosen and written back */
-    uint8_t BackgroundColor;
-    uint8_t Threshold;   /* of BWMODE_FIXED */
-    uint8_t Sensitivity; /* of the dynamic threshold; 0 takes the setting of the scanner model */
+    uint8_t Mode;            /* a BWMODE_ */
+    uint8_t AdvDrop;         /* ADVDROP_ bits */
+    uint8_t ColorFilter;     /* 0 luminance, 1 red, 2 green, 3 blue, 4 the drop colour below */
+    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10 */
+    uint16_t BytesPerLine;   /* of the result, best (Pixel + 7) / 8; 0: chosen and written back */
+    uint8_t BackgroundColor; /* the fill colour: white from 128 on */
+    uint8_t Threshold;       /* the level of BWMODE_FIXED, usually 128 */
+    uint8_t Sensitivity;     /* of the dynamic threshold: the least contrast of print, 1 to 127 levels. Less keeps
+                              * fainter print, and near 5 the grain too. 0 takes the scanner model's, usually 20 */
     uint8_t Reserved[19];
-    uint8_t Compression;
-    uint8_t RDropValue, GDropValue, BDropValue, DropTolerance;
-    uint8_t G4SizeHighByte, G4SizeMedianByte, G4SizeLowByte; /* written: bytes of the Group 4 output */
+    uint8_t Compression;                                       /* a BWCOMPRESSION_ */
+    uint8_t RDropValue, GDropValue, BDropValue, DropTolerance; /* the drop colour, give or take degrees of hue */
+    uint8_t G4SizeHighByte, G4SizeMedianByte, G4SizeLowByte;   /* written: bytes of the Group 4 output */
 } NIBWOUTPUT;
 
+/* How a gray result is made. */
 typedef struct NIGRAYOUTPUT {
-    uint8_t Mode;
-    uint8_t AdvDrop;
-    uint8_t ColorFilter;
-    uint8_t DropThreshold;
-    uint8_t BackgroundLevel;
-    uint8_t BackgroundColor;
-    uint8_t Compression;
+    uint8_t Mode;            /* a GRAYMODE_ */
+    uint8_t AdvDrop;         /* ADVDROP_ bits */
+    uint8_t ColorFilter;     /* a COLORFILTER_ */
+    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10 */
+    uint8_t BackgroundLevel; /* from this level on the result is white; usually 230 */
+    uint8_t BackgroundColor; /* the fill colour, usually 255 */
+    uint8_t Compression;     /* 0 or JPEGCOMPRESSION */
     uint8_t Reserved1[9];
-    uint8_t JPEGQuality;
-    uint8_t RDropValue, GDropValue, BDropValue, DropTolerance;
+    uint8_t JPEGQuality;                                       /* a step from 0 to 15, usually 11 */
+    uint8_t RDropValue, GDropValue, BDropValue, DropTolerance; /* the drop colour, give or take degrees of hue */
     uint8_t Reserved2[13];
 } NIGRAYOUTPUT;
 
+/* How a colour result is made. */
 typedef struct NICOLOROUTPUT {
-    uint8_t BackgroundColorR, BackgroundColorG, BackgroundColorB;
-    uint8_t AdvDrop;
-    uint8_t ColorFilter;
+    uint8_t BackgroundColorR, BackgroundColorG, BackgroundColorB; /* the fill colour, usually 255 each */
+    uint8_t AdvDrop;                                              /* ADVDROP_ bits */
+    uint8_t ColorFilter;                                          /* a COLORFILTER_ */
     uint8_t Reserved1[33];
-    uint8_t Compression;
-    uint8_t JPEGQuality;
-    uint8_t DropThreshold;
+    uint8_t Compression;   /* 0 or JPEGCOMPRESSION */
+    uint8_t JPEGQuality;   /* a step from 0 to 15, usually 11, plus a JPEGSAMPLING_ */
+    uint8_t DropThreshold; /* see AdvColorDrop2; usually 10 */
     uint8_t Reserved2;
 } NICOLOROUTPUT;
 
 typedef struct NIBANDS {
-    uint16_t Left, Top, Right, Bottom;
+    uint16_t Left, Top, Right, Bottom; /* pixels */
 } NIBANDS;
 
 typedef struct NIADJUSTMENT {
-    int16_t Left, Top, Right, Bottom; /* positive widens */
+    int16_t Left, Top, Right, Bottom; /* pixels; positive widens */
 } NIADJUSTMENT;
 
+/* What is asked for, and what has come out. The constants of a field stand with the export that reads it. */
 typedef struct NIOUTIMAGE {
-    uint16_t OutMode;
-    uint8_t ACThreshold;
-    uint16_t Option;
+    uint16_t OutMode;    /* the kind of result, in the bits of ScanMode; usually the same */
+    uint8_t ACThreshold; /* AutoColorDetection: 1 to 99; 0 takes the scanner model's, usually 37 */
+    uint16_t Option;     /* has no effect */
     NIBWOUTPUT BW;
     NIGRAYOUTPUT Gray;
     NICOLOROUTPUT Color;
-    uint8_t Merge2Side;
+    uint8_t Merge2Side; /* MERGE_ bits; 0 leaves the sides apart */
     uint8_t Reserved1;
-    uint8_t AutoCrop;
-    uint8_t Rotate;
-    uint32_t ImageWidth, ImageHeight; /* written: size of the result */
-    uint32_t RefBlankSize;
+    uint8_t AutoCrop;                 /* AUTOCROP_ bits, usually AUTOCROP_CROP */
+    uint8_t Rotate;                   /* a ROTATE_, usually ROTATE_DESKEW */
+    uint32_t ImageWidth, ImageHeight; /* written: pixels of the result; read with AUTOCROP_FIXED_SIZE */
+    uint32_t RefBlankSize;            /* BlankPageDetection: bytes of Group 4; usually 0, to go by BlankThreshold */
     uint8_t Reserved2;
-    uint8_t BlankThreshold;
+    uint8_t BlankThreshold; /* BlankPageDetection: 0 to 100, usually 50 */
     uint8_t Reserved3;
-    uint8_t InternalUse; /* JPEG image id; the caller keeps it between strips */
-    uint8_t BackgroundSmooth;
-    uint8_t Filter; /* 1 blur, 2 sharpen, 3 unsharp mask */
-    uint8_t Mask;
-    uint8_t EdgeCleanup;
-    NIBANDS Edge;
-    NIADJUSTMENT AdjCrop;
-    uint8_t DespeckleMode, DespeckleSize, DespeckleLimit;
-    uint8_t AOMode;
-    NIBANDS AOArea;
-    uint16_t JpegStripStart, JpegStripLines;
-    uint8_t LineTypeBeRemoved; /* 1 all, 2 horizontal, 3 vertical */
-    int16_t LinePixelLengthIn300dpi;
-    uint8_t BadPixelRemoval;
-    uint8_t ContFormPaper;
-    int8_t EdgeAutoModeFactor;
-    uint8_t HoleSensitiveLevel;
-    uint8_t DetectDogEar;
+    uint8_t InternalUse;      /* JPEG image id, 0 at first; the caller keeps it between strips */
+    uint8_t BackgroundSmooth; /* BGP bits, such as BGPFILLMAIN | BGPDOCTYPETEXT */
+    uint8_t Filter;           /* 1 blur, 2 sharpen, 3 unsharp mask */
+    uint8_t Mask;             /* strength: 0 to 15 for DoFilter; 0 to 5 for BackgroundProcess, usually 3 */
+    uint8_t EdgeCleanup;      /* EDGE_ bits, usually EDGE_AUTOMODE */
+    NIBANDS Edge;             /* how deep edges are cleaned, usually a millimetre's pixels */
+    NIADJUSTMENT AdjCrop;     /* added round a cropped document, usually 0 */
+    uint8_t DespeckleMode, DespeckleSize, DespeckleLimit; /* usually 1; a reach and a count in pixels, say 2 and 2 */
+    uint8_t AOMode;                                       /* an AOMODE_, usually AOMODE_QUICK */
+    NIBANDS AOArea;                                       /* for the modes with an area */
+    uint16_t JpegStripStart, JpegStripLines;              /* JpegDecoder: lines; 0 for the whole picture */
+    uint8_t LineTypeBeRemoved;                            /* 1 all, 2 horizontal, 3 vertical */
+    int16_t LinePixelLengthIn300dpi;                      /* the shortest line to remove, in 1/300 inch; usually -1 */
+    uint8_t BadPixelRemoval;                              /* BADPIXELS_ bits */
+    uint8_t ContFormPaper;                                /* a FORMPAPER_CUT_, or 0 */
+    int8_t EdgeAutoModeFactor;                            /* how much counts as a dark border: -10 to 10, usually 0 */
+    uint8_t HoleSensitiveLevel;                           /* PunchHoleRemoval: 1 to 21; 0 is the usual 17 */
+    uint8_t DetectDogEar;                                 /* DOGEAR_ bits, and a length of 1 to 15 */
     uint8_t Reserved4[24];
 } NIOUTIMAGE;
 
+/* For those who write bindings: no record of this header has padding, and sizeof(NIDATA) is 269. InImage begins at
+ * byte 28 and OutImage at byte 64. */
 typedef struct NIDATA {
     uint8_t Reserved[4];
-    char Model[24]; /* product id and vendor id, four hexadecimal digits each; names the section of the settings */
+    char Model[24]; /* product id and vendor id, four hexadecimal digits each; names a section of the settings */
     NIINIMAGE InImage;
     NIOUTIMAGE OutImage;
 } NIDATA;
@@ -213,34 +227,34 @@ typedef struct NIDATA {
 /* A colour for AdvColorDrop3 to drop. */
 typedef struct CustomColor {
     uint8_t Drop_R, Drop_G, Drop_B;
-    uint8_t Tolerance;
-    uint8_t BackgroundLevel;
+    uint8_t Tolerance;       /* 0 to 100 */
+    uint8_t BackgroundLevel; /* the gray that its pixels get, usually 255 */
     uint8_t Reserved[64];
 } CustomColor;
 
 typedef struct CustomColorStructure {
     CustomColor *DropColor;
-    uint8_t DropNum;
+    uint8_t DropNum; /* how many; three are used at most */
 } CustomColorStructure;
 
 typedef struct MagnificationParameters {
     uint16_t Algorithm; /* 1 the document feeder, 2 the flatbed */
     uint16_t Reserved;
-    uint16_t Resolution;
-    uint16_t ImageSide;
+    uint16_t Resolution; /* dots per inch of the page; chooses the calibration */
+    uint16_t ImageSide;  /* only for the log */
 } MagnificationParameters;
 
 typedef struct ProofreadParameters {
     uint8_t Reserved1[8];
-    uint8_t ChartType; /* 1 or 2 */
+    uint8_t ChartType; /* 1 or 2, which differ in where the first crossing of the grid lies */
     uint8_t Reserved2[2];
-    uint16_t Resolution;
+    uint16_t Resolution; /* dots per inch of the scan */
 } ProofreadParameters;
 
 /* What the crop exports tell about a sheet. */
 typedef struct DocInfo {
-    float SkewAngle; /* degrees */
-    uint16_t BadPixels;
+    float SkewAngle;    /* degrees; positive for a sheet that lay turned clockwise */
+    uint16_t BadPixels; /* columns of the sensor that were found bad */
 } DocInfo;
 
 #pragma pack(pop)
@@ -253,22 +267,39 @@ typedef size_t (*QMBlockSizeFunction)(void *pBlock);
 
 /* ---- The library ---- */
 
-/* Start and end. Calls are counted: the first InitializeLib starts the library, the last TerminateLib ends it. */
+/* Start and end. Calls are counted: the first InitializeLib starts the library, the last TerminateLib ends it.
+ * The three starts do the same: reserved arguments are not read, and *punResult, unless null, becomes 0. They return 0
+ * or ERR_LOWMEMORY. The end drops runs, streams and waiting pages; results that were handed out stay the caller's. */
 QM_API int32_t InitializeLib(const char *szReserved);
 QM_API int32_t InitializeLibEx(const char *szReserved, uint32_t *punResult);
 QM_API int32_t InitializeLibEx2(const char *szReserved, void *pReserved, int32_t nReserved1, int32_t nReserved2,
                                 uint32_t *punResult);
 QM_API int32_t TerminateLib(void);
 
-/* Settings, best made before InitializeLib. All four allocator functions or none; 1 when they are taken. */
+/* The library's memory, results included, comes from these functions from now on. Call it before InitializeLib or after
+ * TerminateLib. 1 when they are taken. Four nulls bring the library's own heap back; with only some of the four,
+ * nothing can be allocated until the next call. Both give 0. */
 QM_API int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree,
                                  QMReallocateFunction pfnReallocate, QMBlockSizeFunction pfnBlockSize);
+
+/* The folder in which Quillmarch.ini is looked for first. Call it before InitializeLib. */
 QM_API void SetQuillmarchINIPath(const char *szFolder);
+
+/* Does nothing on this system. */
 QM_API void SetAndroidAssetManager(void);
+
+/* Switches the log on, or off with 0: 3 logs the calls, 0x80000003 nearly everything, and 0x40000000 on top of either
+ * saves the images too. szFolder takes them; null leaves the folder as it is. DEBUGLEVEL and DEBUGPATH in
+ * Quillmarch.ini take their place when the library starts. 0 or ERR_LOWMEMORY. */
 QM_API int32_t SetDebugMode(uint32_t unDebugLevel, const char *szFolder);
+
+/* Loads the tuning values of the model szID (as in NIDATA.Model) from szDataFile or, with null, from quillmarch.dat in
+ * the library's folder. Call it after InitializeLib, which puts the built-in values in force, as a null szID and any
+ * failure do. Always 0; the status is SS_NOTFOUND for an unknown model and SS_MODULEFAILED without such a file. */
 QM_API int32_t IdentifyProductSetting(const char *szID, const char *szDataFile, int32_t *pStatus);
 
-/* Returns the length written; the text ends in a zero only when there is room for it. */
+/* Writes the version, such as "1.4.4.0", into nSize bytes. Returns the length written, or ERR_BADVALUE; the text ends
+ * in a zero only when there is room for it. */
 QM_API int32_t GetQuillmarchVersion(int32_t nSize, char *szVersion);
 
 /* Gives back a buffer that the library handed out. Always 0. Any other address is left alone, or goes to the
@@ -285,7 +316,12 @@ QM_API int32_t FreeMemory(void *pBlock);
  * and bit 0 of OutImage.OutMode must be set. *pDes is a page supplied by the caller: OutImage.BW.BytesPerLine (0 stands
  * for Pixel / 8) times InImage.Line bytes. With OutImage.BW.Compression a new block with the Group 4 result takes its
  * place; the old one is freed if it came from the library. While SetAllocFunctions is in force, a page from elsewhere
- * must come from that allocator, and goes back to it. */
+ * must come from that allocator, and goes back to it. *pDes may be pSrc.
+ * Takes 8 or 24 bits from pSrc on, and reads InImage.XRes and, of OutImage.BW, Mode, Sensitivity and ColorFilter. The
+ * threshold is always dynamic: BWMODE_FIXED and BW.Threshold are ignored. BWMODE_DYNAMIC2 is worth a try where the
+ * usual method leaves specks; print lighter than 128 it keeps by its edges at most.
+ * Writes OutImage.ImageWidth, which is 8 times BW.BytesPerLine, ImageHeight, and for Group 4 the three BW.G4Size bytes.
+ * InImage.BackgroundColor becomes the level of the backing that shows, 0 for none. */
 QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Straightening and cropping ---- */
@@ -323,6 +359,9 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
  * over, as deep as OutImage.Edge; with EDGE_TAIWANIDCARD a card is cut from its pouch, and the status names its side.
  * What lies outside the scan gets OutImage.Gray.BackgroundColor or Color.BackgroundColorR, G and B. A scan on which no
  * sheet is found comes back whole. For a FLATBED scan see "Several documents on a flatbed" below.
+ * On a white backing an edge of the paper may be too faint to be found, and THE CUT CAN THEN GO THROUGH PRINT, with
+ * result 0. The setting BackgroundLumDiffStep=-24 makes fainter edges count; try it on the scanner's own pages.
+ * The crop settings are read once in a process, for the Model of its first page; TerminateLib does not change that.
  * The result is packed, in the size that OutImage.ImageWidth and ImageHeight tell afterwards; gray stays gray, colour
  * gets the layout of OutImage.OutMode. Its size is known beforehand only with AUTOCROP_FIXED_SIZE: it may be larger
  * than the scan, and than DeskewCropCont tells for the same page. So let *pDes be null for a new block, a block of the
@@ -330,7 +369,8 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
  * pDocInfo may be null; its angle is positive for a sheet that lay turned clockwise.
  * Pages whose InImage.CurPages counts up make a run, whose backing is measured on its first sheet. A failure ends the
  * run. A DUPLEX rear mirrors its front only when that was the page before it, with a CurPages of one less; any other
- * is cropped by itself. The library crops one page at a time: other threads wait.
+ * is cropped by itself. There is one run for the whole process: calls of several threads take turns, but their pages
+ * join or restart the same run.
  * Without AUTOCROP_NO_CARRIER_SHEET a document in a carrier sheet, a clear sleeve with a pattern along its top, comes
  * out without it. The setting CarrierSheetType names the types that are looked for, as the sum of the bits of 1 (type
  * 1, also with 0), 2 (type 2), 5 (type 3), 8 (type 4), 17 (type 5) and 32 (type 6). A bare sheet then comes out within
@@ -342,13 +382,17 @@ QM_API int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocI
 
 /* The same in two calls, for a sheet feeder whose pages follow one another in one stream of lines. This one analyses a
  * page and writes the size to expect, pDocInfo, and how many of the following lines the lowest corner of the sheet
- * reaches into. It does not touch *pDes. With null for both pSrc and pDes it ends the run. */
+ * reaches into. It does not touch *pDes. pNi and plSrcRequestLines must never be null, also not to end the run, which
+ * null for both pSrc and pDes does. A failure ends it too.
+ * One analysed page waits at a time. So each analysis must be followed by its own read-out, with no other crop between
+ * them, from whichever thread: the library does not hold other threads off for the pair. */
 QM_API int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus,
                               int32_t *plSrcRequestLines);
 
 /* Hands out the page analysed last, once; pSrc and the record are those of that call. pSrcRequest holds the following
  * lines, as wide and as far apart as those of the page, or is null. They are kept as the beginning of the side's next
- * page, which therefore starts after them. The result is no larger than the record then says. */
+ * page, which therefore starts after them. lSrcRequestLines counts them: as many as were asked for, or fewer where the
+ * stream has ended. *pDes is as for DeskewCrop. The result is no larger than the record then says. */
 QM_API int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrcRequest,
                                       int32_t *pStatus, int32_t lSrcRequestLines);
 
@@ -609,8 +653,8 @@ QM_API int32_t MultiStream(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, 
 
 /* Hands out a page that waits: the first of a kind in OutImage.OutMode or, if that is 0, the next, whose kind is
  * written there. *pDes is null or a block as for DoDespeckle. Writes the size; the status tells how many pages are
- * left. SS_NOTFOUND comes with ERR_BADVALUE when none is of that kind, and with ERR_ENGINE and a null *pDes when none
- * waits.
+ * left. SS_NOTFOUND comes with ERR_BADVALUE when none is of that kind, and with ERR_ENGINE when none waits: *pDes then
+ * becomes null and what stood there is NOT freed, so keep its address.
  * When MultiStream has left none, the next document of a flatbed (see DeskewCrop) comes, whatever OutMode says now, in
  * a new block. A block of the library at *pDes is freed: to keep the page before, set *pDes to null first. pAngle may
  * be null; it gets the skew of such a document in degrees, clockwise. */
@@ -703,13 +747,14 @@ QM_API int32_t AdvColorKeep(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, vo
  * Pixel, Line, BytesPerLine and XRes (50 at least). InImage.BackgroundColor says which backing may show round the
  * sheet; a value up to 60 is written back as 0, one from 180 on as 255. The higher OutImage.BlankThreshold, 0 to 100,
  * the fainter and smaller the print that counts; near 100 even grain and what shines through from the other side do.
+ * 50 is usual.
  * With an OutImage.RefBlankSize the page is blank when its Group 4 file would have fewer bytes than that. Crop it
  * first: much dark backing passes for the paper and hides the print. A page of under 200 pixels or 100 lines is then
  * blank when its rarer tone covers at most 2 x BlankThreshold percent of it, and always with 1.
  * With the setting DeviceGroupFlag an earlier method decides, which wants a cropped page too, leaves BackgroundColor
  * alone, and allows every such small page (100 - BlankThreshold) / 100 percent.
- * OutImage.ImageWidth and ImageHeight become the page's size. ERR_FAILURE for a page that cannot be judged, ERR_ENGINE
- * for a buffer that is shorter than the record says. */
+ * OutImage.ImageWidth and ImageHeight become the page's size. ERR_FAILURE for a page that cannot be judged, such as
+ * one of a single gray without any grain; ERR_ENGINE for a buffer that is shorter than the record says. */
 QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,
                                   int32_t *pStatus);
 
@@ -1242,7 +1287,9 @@ QM_API int32_t MachineReadableDetectionFreeMemory(MRDResultRecord *pDes);
 
 /* ---- Support ---- */
 
-/* Sends a debug log to the server named in the settings file, or to szIP and unPort. */
+/* Sends BodyLen bytes, such as a debug log, by plain HTTP; szLog is their kind and szFile their name on the server, and
+ * neither may be null. The server is szIP (four numbers with dots) at unPort or, without such an address, the setting
+ * UPLOADHOST; without either nothing is sent. It waits for the network, and only the log tells of a failure. */
 QM_API void Fenra_UploadData_Interface(const void *pBody, int32_t BodyLen, const char *szLog, const char *szFile,
                                        const char *szIP, uint16_t unPort);
 

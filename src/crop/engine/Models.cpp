@@ -9,7 +9,10 @@ namespace crop
 {
 namespace
 {
-// One row for each model that needs more than the rules of its backing: {vendor, product, series, group}.
+// No scanner model has tuning of its own yet, so only the rules of the backing apply. A model that needs more gets a
+// row here (and the array's size goes up): {USB vendor id, USB product id, series, group}. The ids are those of
+// NIDATA.Model. Series (1 to 10) and group choose among the rules in this file; take those whose rules mend what goes
+// wrong on the model's scans. This series has nothing to do with the key ModelSeries of the settings file.
 constexpr std::array<CDCModelRow, 0> MODELS = {};
 
 constexpr int HIGHEST_STREAMED_RESOLUTION = 400; // finer pages are always taken whole
