@@ -94,11 +94,22 @@ Outcome MergeSides(const MergeCall &call)
     return merged.outcome;
 }
 
+// The frame has probed the front.
+Outcome ProbeAndDumpSides(const MergeCall &call, const NIDATA &record)
+{
+    Outcome outcome;
+    const auto unSize = std::uint32_t(std::min<std::uint64_t>(BytesUpToRegionEnd(record), UINT32_MAX));
+    outcome.lResult = MemoryAllocationTest(call.pSrc2, 1, unSize, &outcome.lStatus);
+    if (!outcome.Failed())
+        outcome = call.frame.DumpSource("QMM2S_XXXX_pSrc1.tif", call.pSrc, record);
+    return outcome.Failed() ? outcome : call.frame.DumpSource("QMM2S_XXXX_pSrc2.tif", call.pSrc2, record);
+}
+
 Outcome RunMerge(const MergeCall &call)
 {
     const NIDATA record = WithoutOffset(call.frame.ni);
-    Outcome outcome = call.frame.DumpSource("QMM2S_XXXX_pSrc1.tif", call.pSrc, record);
-    if (outcome.Failed() || (outcome = call.frame.DumpSource("QMM2S_XXXX_pSrc2.tif", call.pSrc2, record)).Failed())
+    Outcome outcome = ProbeAndDumpSides(call, record);
+    if (outcome.Failed())
         return outcome;
     LogCropFields(record.OutImage, MERGE.szFunction);
     if (call.pSrc || call.pSrc2 || call.pDes) {

@@ -225,6 +225,16 @@ int FindDocument(const Side &work, const SheetPattern &seen, CDCSideResults &out
     return document.nMessage;
 }
 
+// The engine has given the rear the skew of the sheet. Where it is cut like its front, it needs that of the document.
+void ShareSkewInSheet(const Side &work, const CDCSideResults &outline)
+{
+    double &dSkewAngle = work.bank.Results().dSkewAngle;
+    if (TakesAfterFront(work.bank))
+        dSkewAngle -= work.state.dSkewInSheet;
+    else
+        work.state.dSkewInSheet = dSkewAngle - outline.dSkewAngle;
+}
+
 // A window that is kept within the scan would lose a part of the margin, and nobody could tell which.
 double MarginOf(const Side &work)
 {
@@ -244,6 +254,7 @@ int SetWindow(Side &work, const CDCSideResults &outline)
     const int nMessage = cdcGetCSOutputImageSize(bank, nAngle, nWidth, nHeight, work.bWithinImage);
     cdcSetCSTerminateState(bank.info, work.side.nIsRearSide);
 
+    // The side's next page must know where the sheet has ended, not the document.
     CDCSideResults &results = bank.Results();
     results.dSkewAngle = outline.dSkewAngle;
     results.nLastImageBottomLeftPos = outline.nLastImageBottomLeftPos;
@@ -349,6 +360,7 @@ int CropSide(Side &work)
     SettleMerge(work);
     if (const int nMessage = FindDocument(work, found.pattern, outline); nMessage < MSG_SUCCESS)
         return nMessage;
+    ShareSkewInSheet(work, outline);
     const int nMessage = SetWindow(work, outline);
     return work.IsMerged() ? RenderIntoHolder(work) : nMessage;
 }

@@ -45,6 +45,7 @@ void ForgetPattern()
 {
     StorePattern({});
     TheState().nRearShiftX = 0;
+    TheState().dSkewInSheet = 0;
 }
 
 void ForgetSheet()

@@ -15,6 +15,7 @@ struct CDCSState {
     CDCPoint left, right;          // the ends of its top edge, seen from the front
     int nRearShiftX = 0;           // by so much the rear sees them further to the right than a mirror would
     double CSPtnHeight = 0;
+    double dSkewInSheet = 0; // degrees by which the document lies askew in the sheet, where the front has measured that
     bool nIsPassThrough = false;             // the side analysed last comes out as it went in
     int lM2SDstWidth = 0, lM2SDstHeight = 0; // what its analysis has reported
 

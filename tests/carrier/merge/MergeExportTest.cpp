@@ -221,6 +221,12 @@ TEST_F(MergeExport, RefusesWhatItCannotMergeAndWorksOn)
     }
     const ShortBuffer tooShort;
     EXPECT_EQ(Call(Merge2Side, scans[0].data(), &result.pDes, &asked, tooShort.get()), FAULTED);
+    {
+        const DebugLog probing(DEBUG_MARKED | 10); // from this level on the rear is probed before any work
+        EXPECT_EQ(Call(Merge2Side, scans[0].data(), &result.pDes, &asked, reinterpret_cast<std::uint8_t *>(16)),
+                  FAULTED);
+        EXPECT_NE(probing.Text().find("Memory Test - Msg=-4004"), std::string::npos);
+    }
     EXPECT_EQ(Call(Merge2Side, scans[0].data(), &result.pDes, &asked), NO_BUFFER);
     EXPECT_EQ(Call(Merge2Side, nullptr, nullptr, &asked), SUCCESS);
     EXPECT_FALSE(result.pDes);

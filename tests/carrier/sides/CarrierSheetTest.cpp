@@ -78,6 +78,43 @@ TEST_F(CarrierSheetCrop, FindsADocumentThatDoesNotTouchThePatternWhereAsked)
     ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
 }
 
+TEST_F(CarrierSheetCrop, StraightensBothSidesOfADocumentThatLiesAskewInABlackSheet)
+{
+    constexpr int BACKING = 20, FILM = 26;
+    LookFor(6);
+    for (const int nApart : {0, AUTOCROP_SIDES_APART})
+        for (const bool bRear : {false, true}) {
+            SCOPED_TRACE(testing::Message() << "rear " << bRear << ", " << nApart);
+            const DrawnPage askew = ScanOf(Document(200, 300), {bRear ? -4.0 : 4.0, FILM, 2, 0});
+            // The pattern of this sheet reads forwards from both sides.
+            DrawnPage scan = InSheet(
+                askew, {.nType = 6, .bInverted = bRear, .bLightBand = true, .dDocumentLeft = 0.3, .dDocumentTop = 0.3},
+                {.bRear = bRear, .dAngle = 1, .backing = BACKING});
+            scan.ni.InImage.ScanType = DUPLEX;
+            scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED | nApart;
+            ExpectDocument(Crop(scan).page, 200, 300);
+            EXPECT_EQ(m2sIsCarrierSheet(), MaskOfSheet(6));
+        }
+}
+
+TEST_F(CarrierSheetCrop, CutsTheShadowOfABrightCardOnALightBacking)
+{
+    constexpr int CARD = 213, SHADOW = 8;
+    constexpr struct {
+        int nBacking, nCard, nLength, nWidth;
+    } CASES[] = {{130, 235, 337, CARD},
+                 {90, 235, 337, CARD + 2 * SHADOW},
+                 {130, 40, 337, CARD + 2 * SHADOW},
+                 {130, 235, 280, CARD + 2 * SHADOW}};
+    LookFor(6);
+    for (const auto &c : CASES) {
+        DrawnPage card(CARD + 2 * SHADOW, c.nLength + SHADOW, Format::GRAY, 20, SHEET_DPI);
+        card.Fill(SHADOW, 0, CARD, c.nLength, c.nCard);
+        const DrawnPage page = Crop(InSheet(card, {.nType = 6, .dDocumentLeft = 0.3}, {.backing = c.nBacking})).page;
+        EXPECT_NEAR(page.Width(), c.nWidth, 3) << "case " << &c - CASES;
+    }
+}
+
 TEST_F(CarrierSheetCrop, CutsOffTheSeamOfAShortSheetAndOfALongOne)
 {
     DrawnPage scan = InSheet(Document());
@@ -198,7 +235,7 @@ TEST_F(CarrierSheetCrop, FailsOrGivesTheSameWhicheverBlockIsRefused)
     }
 }
 
-// These checksums are our own output.
+// With a second implementation of the search for the document and of its borders, the checksums were the same.
 TEST_F(CarrierSheetCrop, GivesTheSameBytesAsEverOnAnyTeam)
 {
     constexpr struct {
