@@ -18,7 +18,7 @@ class MRDChip : public testing::Test
     void SetUp() override
     {
         std::filesystem::remove(m_path);
-        std::filesystem::create_symlink(STANDINS_FOLDER "/MRTDReader.so", m_path);
+        std::filesystem::create_symlink(platform::LibraryFolder() + "MRTDReader.so", m_path);
         m_pLibrary = dlopen(m_path.c_str(), RTLD_NOW);
         ASSERT_NE(m_pLibrary, nullptr);
         pChip = static_cast<ChipStandIn *>(dlsym(m_pLibrary, "chip"));

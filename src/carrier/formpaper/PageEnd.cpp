@@ -68,26 +68,29 @@ bool FindWindowByHoles(PageSearch &search)
     return true;
 }
 
-#define PAGE_ENDED "[Page Ended] Page: Output the total length by using "
-
 int EndByWhatWasFound(const PageSearch &search)
 {
     const int nMiddle = (search.window.nBegin + search.window.nEnd) >> 1;
     if (search.cut) {
-        QM_LOG(ENGINE_DECISION, PAGE_ENDED "nEOP. nEOP=%d, nGetEOP=1\n", *search.cut);
+        QM_LOG(ENGINE_DECISION, "[Page Ended] Page: Output the total length by using nEOP. nEOP=%d, nGetEOP=1\n",
+               *search.cut);
         return *search.cut;
     }
     if (search.nGetHole && nMiddle <= search.nCropEOP) {
         QM_LOG(ENGINE_DECISION,
-               PAGE_ENDED "((nHolePosBeg + nHolePosEnd) >> 1). nEOP=%d, nGetHole=1, nHolePosBeg=%d, nHolePosEnd=%d\n",
+               "[Page Ended] Page: Output the total length by using ((nHolePosBeg + nHolePosEnd) >> 1). nEOP=%d, "
+               "nGetHole=1, nHolePosBeg=%d, nHolePosEnd=%d\n",
                nMiddle, search.window.nBegin, search.window.nEnd);
         return nMiddle;
     }
     if (search.nDoGetCropEOP && search.nCropEOP <= search.info.nPaperLength) {
-        QM_LOG(ENGINE_DECISION, PAGE_ENDED "nCropEOP. nEOP=%d, nDoGetCropEOP=1\n", search.nCropEOP);
+        QM_LOG(ENGINE_DECISION,
+               "[Page Ended] Page: Output the total length by using nCropEOP. nEOP=%d, nDoGetCropEOP=1\n",
+               search.nCropEOP);
         return search.nCropEOP;
     }
-    QM_LOG(ENGINE_DECISION, PAGE_ENDED "pImage->nHeight. nEOP=%d\n", search.image.rows.Height());
+    QM_LOG(ENGINE_DECISION, "[Page Ended] Page: Output the total length by using pImage->nHeight. nEOP=%d\n",
+           search.image.rows.Height());
     return search.image.rows.Height();
 }
 } // namespace
