@@ -9,9 +9,11 @@
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
+#include <dirent.h>
 #include <dlfcn.h>
 #include <fcntl.h>
 #include <filesystem>
+#include <memory>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -156,13 +158,19 @@ bool IsFolder(const std::string &path)
 std::vector<std::string> ListFolder(const std::string &folder)
 {
     const NoCancel noCancel;
+    // Not std::filesystem::directory_iterator, which ends the process when it has no memory for a name.
+    const auto closeFolder = [](DIR *pFolder) { closedir(pFolder); };
+    const std::unique_ptr<DIR, decltype(closeFolder)> opened(opendir(NativePath(folder).c_str()));
+    if (!opened)
+        return {};
     std::vector<std::string> names;
-    std::error_code error;
-    for (std::filesystem::directory_iterator entry(NativePath(folder), error), end; !error && entry != end;
-         entry.increment(error))
-        names.push_back(entry->path().filename());
+    for (errno = 0; const dirent *pEntry = readdir(opened.get()); errno = 0)
+        if (const std::string_view name = pEntry->d_name; name != "." && name != "..")
+            names.emplace_back(name);
+    if (errno != 0)
+        return {};
     std::ranges::sort(names);
-    return error ? std::vector<std::string>() : names;
+    return names;
 }
 
 bool CanWriteInFolder(const std::string &folder)

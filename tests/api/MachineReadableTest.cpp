@@ -81,6 +81,7 @@ TEST(MachineReadableDetection, TellsWhyThereIsNoZone)
         {"lower than a strip", DrawnPage(Visa().View().Region(0, 440, 800, 150), 200), NO_ZONE, "image fail is -4002"},
         {"no resolution", with([](NIINIMAGE &in) { in.XRes = 0; }), NO_ZONE, "MRD Not support image mode."},
         {"far too large", with([](NIINIMAGE &in) { in.XRes = 1; }), NO_ZONE, "Error! Allocate memory fail."},
+        {"enlarged too far", with([](NIINIMAGE &in) { in.XRes = 20; }), NO_ZONE, "Error! Allocate memory fail."},
         {"one column", with([](NIINIMAGE &in) { in.Pixel = 1, in.XRes = 50; }), NO_ZONE, "MRD First Line fail."},
         {"a stream", with([](NIINIMAGE &in) { in.ScanMode |= JPEGACCESS, in.Line = 99999; }), NO_ZONE, "First Line"},
         {"black and white", Visa().As(Format::BW), BAD_SCAN_MODE, "pNi->InImage.ScanMode=0x1"},

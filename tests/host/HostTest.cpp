@@ -1,14 +1,10 @@
 // The library as a host program meets it: a file that is loaded, used through its header and unloaded.
-#include "Quillmarch.h"
-#include "support/Files.h"
+#include "host/Library.h"
 
 #include <atomic>
 #include <csignal>
 #include <cstdio>
-#include <dlfcn.h>
 #include <gtest/gtest.h>
-#include <regex>
-#include <set>
 #include <sys/wait.h>
 #include <thread>
 #include <unistd.h>
@@ -16,33 +12,6 @@
 
 namespace
 {
-class Library
-{
-  public:
-    Library() : m_pLibrary(dlopen(LIBRARY_FILE, RTLD_NOW | RTLD_LOCAL)) { EXPECT_NE(m_pLibrary, nullptr) << dlerror(); }
-    Library(const Library &) = delete;
-    ~Library() { dlclose(m_pLibrary); }
-
-    template <class Function> Function Get(const char *szName) const
-    {
-        const auto pfn = reinterpret_cast<Function>(dlsym(m_pLibrary, szName));
-        EXPECT_NE(pfn, nullptr) << szName;
-        return pfn;
-    }
-    static bool IsLoaded()
-    {
-        void *pLibrary = dlopen(LIBRARY_FILE, RTLD_NOW | RTLD_NOLOAD);
-        if (pLibrary)
-            dlclose(pLibrary);
-        return pLibrary != nullptr;
-    }
-
-  private:
-    void *m_pLibrary;
-};
-// By type alone: the function itself is only in the library, and the linker must not look for it.
-#define FUNCTION(library, name) (library).Get<decltype(&name)>(#name)
-
 struct Page {
     std::vector<std::uint8_t> pixels, result;
     NIDATA ni = {};
@@ -95,16 +64,9 @@ std::string OutputOf(const std::string &command)
 
 TEST(Host, FindsWhatTheHeaderDeclaresAndNothingElse)
 {
-    const auto collect = [](const std::string &text, const char *szPattern) {
-        std::set<std::string> names;
-        const std::regex pattern(szPattern);
-        for (std::sregex_iterator i(text.begin(), text.end(), pattern), end; i != end; ++i)
-            names.insert((*i)[1]);
-        return names;
-    };
-    const std::set<std::string> declared = collect(ReadFile(HEADER_FILE), "\nQM_API [^(;]*?\\b(\\w+)\\(");
+    const std::set<std::string> declared = DeclaredExports();
     EXPECT_GT(declared.size(), 10u);
-    EXPECT_EQ(collect(OutputOf("nm -D --defined-only " LIBRARY_FILE), " [A-Za-z] (\\w+)\n"), declared);
+    EXPECT_EQ(NamesIn(OutputOf("nm -D --defined-only " LIBRARY_FILE), " [A-Za-z] (\\w+)\n"), declared);
 }
 
 TEST(Host, LoadsUsesAndUnloadsAgainAndAgain)
@@ -258,5 +220,22 @@ TEST(Host, GetsItsAnswerWhenThereIsNoMemoryForTheCrashReport)
         EXPECT_EQ(lResult, ERR_EXCEPTION);
     }
     EXPECT_EQ(files(), nFiles);
+}
+
+TEST(Host, GetsItsAnswerWhenThereIsNoMemoryToListAFolder)
+{
+    const Library library;
+    const auto pfnCorrect = FUNCTION(library, OMRCorrection);
+    const TestFolder folder;
+    WriteFile(folder.File("a name too long for a small string.txt"), "");
+    Page page(80, 60);
+    std::int32_t lResult = ERR_LOWMEMORY;
+    for (int nNews = 0; lResult == ERR_LOWMEMORY && nNews < 80; ++nNews) {
+        std::uint8_t *pResult = nullptr;
+        nNewsLeft = nNews;
+        lResult = pfnCorrect(page.pixels.data(), &pResult, &page.ni, folder.Path().c_str(), nullptr);
+        nNewsLeft = -1;
+    }
+    EXPECT_EQ(lResult, ERR_ENGINE); // the folder holds no template
 }
 #endif

@@ -14,6 +14,8 @@ namespace mrz
 namespace
 {
 constexpr double MOST_PIXELS = (1 << 30) - 1; // the labels of the objects take four bytes for each
+// A wrong resolution would make gigabytes of a small page. This is some 800 square inches, far beyond any document.
+constexpr double MOST_ENLARGED_PIXELS = 1 << 25;
 
 // Between a source pixel and the next.
 struct Position {
@@ -65,7 +67,8 @@ int MRDScaleImage(const ConstPage &src, int nDpi, PageBuffer &scaled)
     const double dWidth = std::trunc(src.nWidth * dFactor), dHeight = std::trunc(src.nHeight * dFactor);
     if (std::min(dWidth, dHeight) < 2 || std::min(src.nWidth, src.nHeight) < 2)
         return ERR_NOTSUPPORT;
-    PageBuffer page = dWidth * dHeight > MOST_PIXELS ? PageBuffer{} : MakePage(int(dWidth), int(dHeight), src.format);
+    const double dMost = nDpi < WORKING_DPI ? MOST_ENLARGED_PIXELS : MOST_PIXELS;
+    PageBuffer page = dWidth * dHeight > dMost ? PageBuffer{} : MakePage(int(dWidth), int(dHeight), src.format);
     const int nBytes = page.RowBytes(), nPixelBytes = src.PixelBytes();
     const Columns columns = {MakeBuffer<int>(nBytes), MakeBuffer<double>(nBytes)};
     if (!page || !columns.offsets || !columns.fractions)
