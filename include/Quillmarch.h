@@ -893,7 +893,8 @@ QM_API int32_t JpegEncoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi,
  * with a stream has 4 MB to spare, and none is left after a failure. Written: OutMode (the layout, and JPEGACCESS for a
  * stream), ImageWidth and ImageHeight (of the whole result), *plDesStripHeight (the rows of this call), and InImage,
  * which describes the whole page afterwards: fill it in anew for each page. pulDesJFIFSize may be null for raw results,
- * plDesStripHeight for a page in one call without AUTOCROP_FIXED_SIZE, pDocInfo always.
+ * plDesStripHeight for a page in one call without AUTOCROP_FIXED_SIZE, pDocInfo always. Where *pDes is a pSrc that
+ * holds a stream, a strip or a page for AUTOCROP_FIXED_SIZE, it counts as other memory and must hold the result.
  * Calls: OutImage.InternalUse is 0 at first, and holds the page's id from call to call. 32 pages can be open; one more
  * is ERR_FAILURE. The id is released and 0 again when the page is out or a call has failed.
  *   pSrc and pDes    the whole page, or its last strip, and the first output
@@ -913,7 +914,8 @@ QM_API int32_t JpegEncoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi,
  * height of 42 inches or more leaves AutoCrop as AUTOCROP_FIXED_SIZE, and Rotate, Merge2Side, BadPixelRemoval and
  * EdgeCleanup as 0.
  * Statuses are those of DeskewCrop, and SS_ILLEGALDATA with result 0 for a damaged stream that still gave a picture.
- * The front of a merged sheet has no image: SS_BLANKPAGE and no rows. Calls of all threads take turns. */
+ * The front of a merged sheet has no image: SS_BLANKPAGE and no rows. If the crop of its rear fails, so does the call,
+ * and the sheet must be handed in again. Calls of all threads take turns. */
 QM_API int32_t JpegCropEx(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, uint32_t *pulDesJFIFSize,
                           int32_t *pStatus, uint32_t ulSrcJFIFSize, int32_t *plDesStripHeight);
 QM_API int32_t JpegCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulDesJFIFSize, int32_t *pStatus,

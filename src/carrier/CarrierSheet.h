@@ -33,6 +33,9 @@ struct CarrierRequest {
 // as it is. Only the sides of a duplex page in a carrier sheet are merged; then the size comes with the rear.
 CropAnswer m2sCarrierSheet(const ConstPage &page, const CropRequest &request, const CarrierRequest &carrier);
 
+// As CarriedLinesAbove, for a page that goes to m2sCarrierSheet.
+int m2sCarriedLinesAbove(const ConstPage &page, const CropRequest &request);
+
 // The type of the sheet that the page analysed last lies in, 0 for none.
 int m2sIsCarrierSheet();
 

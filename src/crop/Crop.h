@@ -100,6 +100,9 @@ CropReadAnswer cdcReadImage(const CropReadRequest &request, std::uint8_t **pDes)
 // How many of the rows that followed the side's last page are held as the beginning of its next.
 int CarriedLines(bool bRearSide);
 
+// How many of them AnalyseSheet would put above this page: all, or none where the page begins another run.
+int CarriedLinesAbove(const ConstPage &page, const CropRequest &request);
+
 // Forgets the runs and the page that waits, in both banks of the engine. The settings stay.
 void ResetCropRuns();
 

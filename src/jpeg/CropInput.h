@@ -43,10 +43,10 @@ struct JpegCropRecord : JpegPicture {
 
 // Releases the id that the byte holds, and gives the lowest free one.
 Outcome jpgQMAssignedImageId(std::uint8_t &byId);
-// Of an id from 1 to JPEG_CROP_IDS, which counts as handed out from here on.
+// The id must be 1 to JPEG_CROP_IDS. It counts as handed out from here on.
 JpegCropRecord &jpgQMRecord(std::uint8_t byId);
 void jpgQMClear(JpegCropRecord &record); // drops the page and keeps the id
-void jpgQMReset(std::uint8_t &byId);     // drops both and writes 0; nothing for an id that cannot be one
+void jpgQMReset(std::uint8_t &byId);     // also frees the id and writes 0; ignores an id above JPEG_CROP_IDS
 
 struct CropInputOptions {
     bool lIsRearSide = false;    // for the log

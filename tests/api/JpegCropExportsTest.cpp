@@ -1,5 +1,7 @@
+#include "carrier/DrawnSheets.h"
 #include "crop/Crop.h"
 #include "support/Beds.h"
+#include "support/DebugLog.h"
 #include "support/Jpegs.h"
 #include "support/ScarceHeap.h"
 #include "support/ShortBuffer.h"
@@ -9,7 +11,7 @@
 namespace
 {
 constexpr Format GRAY = Format::GRAY, RGB = Format::RGB;
-constexpr Outcome MORE = {0, SS_NOPAGEFINISHED};
+constexpr Outcome MORE = {0, SS_NOPAGEFINISHED}, WITHHELD = {0, SS_BLANKPAGE};
 constexpr std::uint8_t QUALITY = 0x0C;
 
 const std::uint8_t *DataOf(const std::string &stream)
@@ -80,7 +82,7 @@ struct Caller {
         lResult = bContinuous ? JpegCropContEx(pSrc, pDes, &ni, &found, &ulSize, &lStatus, std::uint32_t(nSize),
                                                pFollowing, ulFollowingSize, lFollowingLines, &lRows)
                               : JpegCropEx(pSrc, pDes, &ni, &found, &ulSize, &lStatus, std::uint32_t(nSize), &lRows);
-        EXPECT_EQ(result.pDes != nullptr, bOutput && lResult == 0);
+        EXPECT_EQ(result.pDes != nullptr, bOutput && lResult == 0 && output.outcome != WITHHELD);
         EXPECT_EQ(ulSize > 0, result.pDes && (ni.OutImage.OutMode & JPEGACCESS));
         if (ulSize > 0)
             output.rows = Djpeg(output.stream = StringOf({result.pDes, ulSize}));
@@ -220,6 +222,17 @@ TEST_F(JpegCropExports, JoinOnlyStripsThatFitTogether)
     }
 }
 
+TEST_F(JpegCropExports, JoinNothingToAStripWithAStrayRestartMarker)
+{
+    const DrawnPage rows = JpegSample(70, 16);
+    const std::string stream = Cjpeg(rows);
+    Caller caller = {Asking(rows.ni, false, false)};
+    caller.Give(stream.substr(0, stream.size() - 2) + "\xFF\xD0\x12\x34\xFF\xD9");
+    caller.Give(stream);
+    ASSERT_EQ(caller.Fetch().outcome, MORE);
+    EXPECT_TRUE(SamePixels(caller.Fetch().rows.View(), Djpeg(stream).View()));
+}
+
 TEST_F(JpegCropExports, KeepRawStripsAsJpegWhenCompactOrLong)
 {
     const struct {
@@ -350,10 +363,10 @@ struct Feeder {
     static constexpr int PAGE_ROWS = 640;
     DrawnPage lines{560, 3 * PAGE_ROWS + 128, GRAY, 20, 150};
 
-    Feeder()
+    explicit Feeder(double dAngle = 7)
     {
         const DrawnPage sheet =
-            ScanOf(DrawnPage(400, 500, GRAY, 230, 150).Print(30, 30, 340, 440), {.dAngle = 7, .nMargin = 2});
+            ScanOf(DrawnPage(400, 500, GRAY, 230, 150).Print(30, 30, 340, 440), {.dAngle = dAngle, .nMargin = 2});
         for (int i = 1; i <= 3; ++i)
             CopyPixels(sheet.View(),
                        lines.View().Region(50, i * PAGE_ROWS + 12 - sheet.Height(), sheet.Width(), sheet.Height()));
@@ -361,50 +374,190 @@ struct Feeder {
         lines.ni = Asking(lines.ni, true, false);
     }
     static std::string Coded(const DrawnPage &rows) { return Cjpeg(rows, "-quality 90"); }
+
+    // A sheet through the two calls of the raw crop, without the nTaken rows that came with the page before.
+    DrawnPage CropRaw(int nSheet, NIDATA ni, int &nTaken) const
+    {
+        ni.InImage.Line = std::uint32_t(PAGE_ROWS - nTaken);
+        const std::uint8_t *pPage = lines.View().Row(nSheet * PAGE_ROWS + nTaken);
+        const std::uint8_t *pFollowing = lines.View().Row((nSheet + 1) * PAGE_ROWS);
+        Result result;
+        EXPECT_EQ(DeskewCropCont(pPage, &result.pDes, &ni, nullptr, nullptr, &nTaken), 0);
+        EXPECT_EQ(GetDeskewCropContImage(pPage, &result.pDes, &ni, pFollowing, nullptr, nTaken), 0);
+        return DrawnPage(result.View(ni, GRAY));
+    }
+
+    // The same through the JPEG crop. The second sheet comes in two strips.
+    DrawnPage Crop(int nSheet, const NIDATA &ni, bool bJpeg) const
+    {
+        const DrawnPage following = RowsOf(lines, (nSheet + 1) * PAGE_ROWS, 128);
+        const std::string stream = bJpeg ? Coded(following) : "";
+        Caller caller = {ni, true, bJpeg ? DataOf(stream) : following.data(), std::uint32_t(stream.size()),
+                         following.Height()};
+        const auto give = [&](int y, int nRows, bool bOutput) {
+            const DrawnPage rows = RowsOf(lines, nSheet * PAGE_ROWS + y, nRows);
+            return bJpeg ? caller.Give(Coded(rows), bOutput) : caller.Give(rows, bOutput);
+        };
+        const int nFirst = nSheet == 1 ? 320 : 0;
+        if (nFirst)
+            give(0, nFirst, false);
+        const Output output = give(nFirst, PAGE_ROWS - nFirst, true);
+        EXPECT_EQ(int(caller.ni.InImage.Line), PAGE_ROWS);
+        return output.rows;
+    }
 };
 } // namespace
 
 TEST_F(JpegCropExports, SkipTheLinesThatTheEngineHasTakenWithThePageBefore)
 {
-    constexpr int ROWS = Feeder::PAGE_ROWS;
-    const Feeder feeder;
-    for (const bool bJpeg : {false, true}) {
-        SCOPED_TRACE(bJpeg);
-        const DrawnPage lines = bJpeg ? Djpeg(Feeder::Coded(feeder.lines)) : feeder.lines;
+    const Feeder sides[] = {Feeder(7), Feeder(-7)};
+    Feeder decoded[] = {sides[0], sides[1]};
+    for (Feeder &side : decoded)
+        side.lines.pixels = Djpeg(Feeder::Coded(side.lines)).pixels;
+    constexpr int BARE = AUTOCROP_NO_CARRIER_SHEET;
+    const struct {
+        int nScanType, nAutoCrop;
+        bool bJpeg;
+    } CASES[] = {{SIMPLEX, BARE, false},
+                 {SIMPLEX, BARE, true},
+                 {SIMPLEX, 0, true},
+                 {SIMPLEXREAR, 0, false},
+                 {DUPLEX, BARE, true},
+                 {DUPLEX, 0, false},
+                 {DUPLEX, AUTOCROP_SIDES_APART, true}};
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(&c - CASES);
+        const int nSides = c.nScanType == DUPLEX ? 2 : 1;
+        NIDATA ni = sides[0].lines.ni;
+        ni.InImage.ScanType = std::uint8_t(c.nScanType);
+        ni.OutImage.AutoCrop = std::uint8_t(AUTOCROP_CROP | c.nAutoCrop);
+        const Feeder *pSeen = c.bJpeg ? decoded : sides;
         std::vector<DrawnPage> expected;
-        for (int i = 0, nTaken = 0; i < 3; ++i) {
-            NIDATA ni = feeder.lines.ni;
+        for (int i = 0, anTaken[2] = {}; i < 3 * nSides; ++i) {
             ni.InImage.CurPages = std::uint16_t(i + 1);
-            ni.InImage.Line = std::uint32_t(ROWS - nTaken);
-            const std::uint8_t *pPage = lines.View().Row(i * ROWS + nTaken);
-            Result result;
-            ASSERT_EQ(DeskewCropCont(pPage, &result.pDes, &ni, nullptr, nullptr, &nTaken), 0);
-            ASSERT_GT(nTaken, 0);
-            ASSERT_EQ(
-                GetDeskewCropContImage(pPage, &result.pDes, &ni, lines.View().Row((i + 1) * ROWS), nullptr, nTaken), 0);
-            expected.emplace_back(result.View(ni, GRAY));
+            expected.push_back(pSeen[i % nSides].CropRaw(i / nSides, ni, anTaken[i % nSides]));
+            ASSERT_GT(anTaken[i % nSides], 0) << i;
         }
-        // The engine still holds lines when the next job begins. Its second page comes in two strips.
-        Caller caller = {feeder.lines.ni, true};
-        const auto give = [&](int y, int nRows, bool bOutput) {
-            const DrawnPage rows = RowsOf(feeder.lines, y, nRows);
-            return bJpeg ? caller.Give(Feeder::Coded(rows), bOutput) : caller.Give(rows, bOutput);
-        };
-        for (int i = 0; i < 3; ++i) {
-            const DrawnPage following = RowsOf(feeder.lines, (i + 1) * ROWS, 128);
-            const std::string stream = Feeder::Coded(following);
-            caller.ni.InImage.CurPages = std::uint16_t(i + 1);
-            caller.pFollowing = bJpeg ? DataOf(stream) : following.data();
-            caller.ulFollowingSize = std::uint32_t(stream.size());
-            caller.lFollowingLines = following.Height();
-            const int nFirst = i == 1 ? 320 : 0;
-            if (nFirst)
-                give(i * ROWS, nFirst, false);
-            const Output output = give(i * ROWS + nFirst, ROWS - nFirst, true);
-            EXPECT_TRUE(SamePixels(output.rows.View(), expected[i].View())) << i;
-            EXPECT_EQ(int(caller.ni.InImage.Line), ROWS);
+        for (int i = 0; i < 3 * nSides; ++i) { // the engine still holds lines when this job begins
+            ni.InImage.CurPages = std::uint16_t(i + 1);
+            EXPECT_TRUE(SamePixels(sides[i % nSides].Crop(i / nSides, ni, c.bJpeg).View(), expected[i].View())) << i;
         }
     }
+}
+
+TEST_F(JpegCropExports, SkipNoLinesOfAPageAboveWhichTheEngineWillPutNone)
+{
+    const Feeder feeder;
+    const struct {
+        const char *szName;
+        void (*pfnChange)(NIDATA &);
+    } CASES[] = {
+        {"the same number", [](NIDATA &ni) { ni.InImage.CurPages = 5; }},
+        {"another resolution", [](NIDATA &ni) { ni.InImage.YRes = 160; }},
+        {"no carrier sheet is sought", [](NIDATA &ni) { ni.OutImage.AutoCrop |= AUTOCROP_NO_CARRIER_SHEET; }},
+        {"only a fixed size",
+         [](NIDATA &ni) {
+             ni.OutImage.AutoCrop = AUTOCROP_FIXED_SIZE, ni.OutImage.Rotate = ROTATE_NONE;
+             WriteResultSize(ni, 560, 640);
+         }},
+        {"another export has counted anew",
+         [](NIDATA &) {
+             DrawnPage rear = Scan(GRAY);
+             rear.ni.InImage.ScanType = SIMPLEXREAR;
+             Cropped(rear, Asking(rear.ni, true, false));
+         }},
+    };
+    // Without backing above it, the sheet would show the loss of the first rows.
+    const int yTop = 2 * Feeder::PAGE_ROWS - 540;
+    const DrawnPage page = RowsOf(feeder.lines, yTop, 600);
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        NIDATA ni = feeder.lines.ni;
+        ni.OutImage.AutoCrop = AUTOCROP_CROP;
+        ni.InImage.CurPages = 5;
+        feeder.Crop(0, ni, false);
+        ASSERT_GT(CarriedLines(false), 0);
+        ni.InImage.CurPages = 6;
+        c.pfnChange(ni);
+        const Output output = Caller{ni, true}.Give(page, true);
+        std::int32_t lLines = 0;
+        DeskewCropCont(nullptr, nullptr, &ni, nullptr, nullptr, &lLines);
+        EXPECT_TRUE(SamePixels(output.rows.View(), Caller{ni, true}.Give(page, true).rows.View()));
+    }
+}
+
+namespace
+{
+std::vector<DrawnPage> SidesToBeMerged()
+{
+    std::vector<DrawnPage> sides;
+    for (const bool bRear : {false, true}) {
+        const DrawnPage document = DrawnPage(500, 400, GRAY, 235, 100).Print(40, bRear ? 200 : 40, 400, 150);
+        DrawnPage scan = ScanInSheet(document, {.dLength = 6.2}, {.bRear = bRear, .dAngle = 1}).scan;
+        scan.ni = Asking(scan.ni, true, false);
+        scan.ni.InImage.BackgroundColor = 130;
+        scan.ni.InImage.ScanType = DUPLEX;
+        scan.ni.InImage.CurPages = 1 + bRear;
+        scan.ni.OutImage.AutoCrop = AUTOCROP_CROP;
+        scan.ni.OutImage.Merge2Side = MERGE_SIDES;
+        sides.push_back(scan);
+    }
+    return sides;
+}
+
+Output GiveSide(const DrawnPage &scan, bool bContinuous, bool bInStrips, bool bJpegOut = false)
+{
+    Caller caller = {scan.ni, bContinuous};
+    caller.ni.OutImage.Gray.Compression = bJpegOut ? JPEGCOMPRESSION : 0;
+    const int nFirst = bInStrips ? 320 : 0;
+    Output output = bInStrips ? caller.Give(RowsOf(scan, 0, nFirst)) : Output{};
+    if (!output.outcome.Failed())
+        output = caller.Give(RowsOf(scan, nFirst, scan.Height()), true);
+    EXPECT_EQ(caller.ni.OutImage.InternalUse, 0);
+    return output;
+}
+} // namespace
+
+TEST_F(JpegCropExports, WithholdTheFrontOfAMergedSheetAndGiveBothSidesWithTheRear)
+{
+    const std::vector<DrawnPage> sides = SidesToBeMerged();
+    for (const bool bContinuous : {false, true}) {
+        Result merged;
+        NIDATA ni;
+        for (const DrawnPage &side : sides) {
+            std::int32_t lLines = 0;
+            ni = side.ni;
+            if (bContinuous) {
+                ASSERT_EQ(DeskewCropCont(side.data(), nullptr, &ni, nullptr, nullptr, &lLines), 0);
+                ASSERT_EQ(GetDeskewCropContImage(side.data(), &merged.pDes, &ni, nullptr, nullptr, 0), 0);
+            } else {
+                ASSERT_EQ(Call(DeskewCrop, side.data(), &merged.pDes, &ni).lResult, 0);
+            }
+        }
+        const DrawnPage expected(merged.View(ni, GRAY));
+        ASSERT_NEAR(expected.Width(), 1000, 20);
+        for (const int nCase : {0, 1, 2, 3}) {
+            SCOPED_TRACE(nCase + 4 * bContinuous);
+            const bool bInStrips = nCase & 1, bJpegOut = nCase & 2;
+            EXPECT_EQ(GiveSide(sides[0], bContinuous, bInStrips, bJpegOut).outcome, WITHHELD);
+            const Output output = GiveSide(sides[1], bContinuous, bInStrips, bJpegOut);
+            EXPECT_EQ(output.outcome, SUCCESS);
+            EXPECT_TRUE(bJpegOut ? output.stream == Encoded(expected, 100)
+                                 : SamePixels(output.rows.View(), expected.View()));
+        }
+    }
+}
+
+TEST_F(JpegCropExports, NeverPassOffTheRearAloneForAMergedSheet)
+{
+    const std::vector<DrawnPage> sides = SidesToBeMerged();
+    ASSERT_EQ(GiveSide(sides[0], false, false).outcome, WITHHELD);
+    EXPECT_EQ(GiveSide(sides[1].As(RGB), false, true).outcome, NO_RECORD); // the sides do not match
+
+    ASSERT_EQ(GiveSide(sides[0], false, false).outcome, WITHHELD);
+    const ScarceHeap heap(0);
+    const Outcome outcome = GiveSide(sides[1], false, false).outcome;
+    EXPECT_EQ(outcome, heap.HasRefused() ? NO_MEMORY : SUCCESS);
 }
 
 TEST_F(JpegCropExports, ForgetCarriedLinesWhoseOwnPageNeverReachesTheEngine)
@@ -477,6 +630,14 @@ TEST_F(JpegCropExports, ReleaseThePageAfterAFailureAndReportDamage)
     EXPECT_EQ(after(stream, [&](Caller &c) { return c.Give(stream.substr(0, stream.size() - 300), true); }),
               JPEG_DAMAGED);
     EXPECT_EQ(Caller{strip.ni}.Fetch().outcome, BAD_DATA);
+
+    Caller probed = {Asking(strip.ni, false, false)};
+    probed.Give(strip);
+    const DebugLog log(10); // from this level on a call begins with a test of the heap
+    const ScarceHeap heap(0);
+    const std::int32_t lResult = JpegCrop(strip.data(), nullptr, &probed.ni, nullptr, nullptr, 0, nullptr);
+    EXPECT_EQ(lResult < 0, heap.HasRefused());
+    EXPECT_EQ(probed.ni.OutImage.InternalUse == 0, lResult < 0);
 }
 
 TEST_F(JpegCropExports, CutWithoutARasterWhenThereIsNoMemoryForOne)

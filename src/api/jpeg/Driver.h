@@ -10,7 +10,7 @@ namespace jpegcrop
 struct FollowingLines {
     bool bJpeg = false;
     JpegBytes stream = {};
-    ConstPage rows = {}; // not looked at yet
+    ConstPage rows = {}; // the caller's memory, not probed yet
 };
 
 // What one output call is given, and what it leaves beside its outcome.
@@ -26,6 +26,11 @@ struct OutputCall {
 };
 
 // ---- Output.cpp
+
+// The two drivers word some of their log lines differently.
+struct DriverLog : LogForm {
+    bool bStrips;
+};
 
 struct OutputKind {
     Format format = Format::NONE; // of the rows, also those that are encoded
@@ -44,7 +49,7 @@ constexpr bool HasFixedSize(const NIDATA &ni)
     return ni.OutImage.AutoCrop & AUTOCROP_FIXED_SIZE;
 }
 
-// Too long for the crop engine.
+// Such a sheet is too long for the crop engine, and goes to the stream crop.
 constexpr bool IsLongSheet(const NIDATA &ni, std::int64_t llRows, int nDpi)
 {
     constexpr int LONG_INCHES = 42;
@@ -57,7 +62,7 @@ constexpr bool IsWithheld(Outcome outcome)
     return outcome.lStatus == SS_BLANKPAGE;
 }
 
-// Damage is reported where the status has nothing else to tell.
+// A damaged stream is reported only where the status is not needed for something else.
 constexpr Outcome WithDamage(Outcome outcome, bool bDamaged)
 {
     return bDamaged && (outcome == SUCCESS || outcome == NOTHING_FOUND) ? JPEG_DAMAGED : outcome;
@@ -67,10 +72,10 @@ bool IsRearSide(const NIDATA &ni);
 OutputKind OutputKindOf(const NIDATA &ni, int nSourceBits);
 CropInputOptions InputOptionsOf(const NIDATA &ni);
 void RemoveJpegAccess(const LogForm &log, NIDATA &ni, const char *szFlag);
-// Writes the kind into OutImage.OutMode. It fails where a stream's size has no place to go.
-Outcome ChooseOutput(const LogForm &log, const OutputCall &call, Format source, OutputKind &kind);
+// Writes the kind into OutImage.OutMode. It fails for JPEG output without pulDesJFIFSize.
+Outcome ChooseOutput(const DriverLog &log, const OutputCall &call, Format source, OutputKind &kind);
 
-// Each to *pDes, which may hold the raw source.
+// These three hand a result over to *pDes, which may be where the raw source lies.
 Outcome SendRows(const OutputCall &call, const ConstPage &rows, Format format);
 Outcome SendStream(const OutputCall &call, JpegBytes stream, const ConstPage &source = {});
 Outcome SendEncoded(const OutputCall &call, const ConstPage &rows, const OutputKind &kind,
@@ -81,14 +86,17 @@ StreamCropRequest StreamCropRequestOf(const NIDATA &ni, const OutputKind &kind);
 // Reports a result that was cut without the crop engine, and cleans its edges if it is raw and whole.
 Outcome FinishCut(const LogForm &log, const OutputCall &call, const OutputKind &kind, const StreamCropAnswer &cut,
                   const char *szLongFlag);
-// Of the raw result at *pDes, whose size stands in the record.
+// Cleans the edges of the raw result at *pDes, whose size stands in the record.
 Outcome CleanResult(const LogForm &log, const OutputCall &call, Format format, std::uint8_t byModes);
 
 // ---- Engine.cpp
 
-// The raster through the crop engine to *pResult; its size goes into the record.
+// Crops the raster into *pResult, and writes the result's size into the record.
 Outcome CropRaster(const OutputCall &call, const ConstPage &raster, Format format, std::uint8_t **pResult);
-// For a page that the engine does not get: lines that it holds as that page's beginning must not start the next.
+// Whether this page is a rear whose front has been withheld for a merge. If its crop fails, the stream crop must not
+// take over: the rear alone would pass for the sheet. Ask before the crop, since a failure drops the front.
+bool FrontIsWaiting(const NIDATA &ni);
+// For a page that bypasses the engine. The lines that the engine holds of it must not end up above the next page.
 void DropCarriedLines(bool bRearSide);
 
 // ---- PageDriver.cpp, StripDriver.cpp
@@ -99,6 +107,7 @@ Outcome jpgQMJpegCrop(const OutputCall &call, const std::uint8_t *pSrc, std::uin
 // The next output of a page that came in strips: SS_NOPAGEFINISHED while more follows.
 Outcome jpgQMJpegCropStrip(const OutputCall &call, JpegCropRecord &record, std::int32_t *plDesStripHeight);
 
-void LogRequest(const LogForm &log, const NIDATA &ni);
+void LogRequest(const DriverLog &log, const NIDATA &ni);
+Outcome LogLowMemory(const DriverLog &log, Outcome outcome, std::uint64_t unSize);
 Outcome LogEnd(const LogForm &log, const OutputCall &call, Outcome outcome);
 } // namespace jpegcrop

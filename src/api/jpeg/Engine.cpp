@@ -1,54 +1,30 @@
-// A raster on its way through the crop engine. In a continuous scan the engine keeps the lines that followed a page as
-// the beginning of the side's next. Callers of the JPEG crop hand that page in whole, so those lines are skipped here:
-// as many as the engine really holds, and none where it is about to begin another run and forget them.
+// Takes a decoded page through the crop engine. In a continuous scan the engine keeps the lines that followed a page as
+// the beginning of the side's next page. Callers of the JPEG crop hand that page in whole, so the lines that the engine
+// will put above it are skipped here.
+#include "api/crop/CarrierRequest.h"
 #include "api/crop/CropExports.h"
 #include "api/crop/CropRequest.h"
 #include "api/jpeg/Driver.h"
-#include "base/Lifetime.h"
-#include "base/Settings.h"
 
 namespace jpegcrop
 {
 namespace
 {
-// What the pages of a run have in common.
-struct RunKey {
-    int nWidth = 0, nXRes = 0, nYRes = 0;
-    Format format = Format::NONE;
-    bool bBareSheet = false;
-
-    bool operator==(const RunKey &) const = default;
-};
-
-// Of the pages that came through here. Under platform::LOCK_CROP.
-constinit struct {
-    int nPage = 0;
-    RunKey sides[2];
-} lastPages;
-
-bool ContinuesRun(const NIDATA &ni, const PageInRun &place, const ConstPage &raster)
-{
-    if (place.nPage <= lastPages.nPage)
-        lastPages = {};
-    lastPages.nPage = place.nPage;
-    const RunKey key = {raster.nWidth, ni.InImage.XRes, ni.InImage.YRes, raster.format,
-                        (ni.OutImage.AutoCrop & AUTOCROP_NO_CARRIER_SHEET) != 0};
-    return std::exchange(lastPages.sides[place.bRearSide], key) == key && place.Sheet() > 1 && nQMInitializeCount > 0;
-}
-
 int LinesToSkip(const NIDATA &ni, const ConstPage &raster)
 {
     const std::optional<PageInRun> place = PlaceInRun(ni);
-    const int nCarried = place && ContinuesRun(ni, *place, raster) ? CarriedLines(place->bRearSide) : 0;
-    if (nCarried == 0 || ReadScannerSettings(ni.Model, "CDCResetSettings").value_or(0) != 0)
+    if (!place)
         return 0;
+    const int nCarried =
+        (MayShowCarrierSheet(ni) ? m2sCarriedLinesAbove : CarriedLinesAbove)(raster, CropRequestOf(ni, *place));
     if (nCarried < raster.nHeight)
         return nCarried;
     ResetCrop(); // nothing of the page would be left
     return 0;
 }
 
-// Up to so many of the following lines, as far apart as those of the page. None where they are of another kind.
+// Copies or decodes up to nLines of the following lines, with the stride of the page. Lines of another width or depth
+// are ignored.
 Outcome FetchFollowing(const FollowingLines &following, const ConstPage &page, int nLines, PageBuffer &rows)
 {
     JpegImageInfo offered = {{following.rows.nWidth, following.rows.nHeight, following.rows.format, {}}};
@@ -110,6 +86,14 @@ Outcome CropRaster(const OutputCall &call, const ConstPage &raster, Format forma
     call.ni.InImage.BackgroundColor = record.InImage.BackgroundColor;
     WriteResultSize(call.ni, int(record.OutImage.ImageWidth), int(record.OutImage.ImageHeight));
     return outcome;
+}
+
+bool FrontIsWaiting(const NIDATA &ni)
+{
+    if (!IsRearSide(ni) || !AsksForMerge(ni))
+        return false;
+    const platform::Hold busy(platform::LOCK_CROP);
+    return IsMergedPage(ni);
 }
 
 void DropCarriedLines(bool bRearSide)

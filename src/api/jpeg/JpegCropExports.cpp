@@ -17,7 +17,7 @@ namespace
 // What has happened under an id since its page began.
 struct Progress {
     unsigned unInputs = 0, unOutputs = 0;
-    Format documents = Format::NONE; // of those of a flatbed that wait
+    Format documents = Format::NONE; // set while further documents of a flatbed scan wait
 };
 
 struct Family {
@@ -157,7 +157,7 @@ Outcome StoreStrip(const Call &call, JpegCropRecord &record)
         return UNSUPPORTED_FUNCTION;
     }
     ConstPage rows = SourcePage(call.pSrc, ni);
-    rows.nBytesPerLine = int(ni.InImage.BytesPerLine); // too few are refused, not made up for
+    rows.nBytesPerLine = int(ni.InImage.BytesPerLine); // a stride that is too small must be refused
     return jpgQMSetInput(record, rows, ResolutionOf(ni), InputOptionsOf(ni));
 }
 
@@ -166,7 +166,7 @@ bool ComesWhole(const Call &call, const Progress &progress)
     return call.pSrc && call.pDes && progress.unInputs == 1 && !HasFixedSize(call.ni);
 }
 
-// The caller may have fetched the documents of a flatbed with GetMultipleImage.
+// False once the caller has fetched the waiting documents of a flatbed scan with GetMultipleImage.
 bool HasMoreOutput(const Progress &progress)
 {
     const platform::Hold lock(platform::LOCK_MULTI_STREAM);
@@ -202,7 +202,7 @@ FollowingLines FollowingLinesOf(const Call &call)
     return {.rows = {call.pSrcRequest, int(in.Pixel), call.lSrcRequestLines, int(llLine), format}};
 }
 
-// A stream may be larger than its document, so it comes in a block of its own.
+// The document, or its stream, always comes in a new block: a stream may be larger than the rows it was made of.
 Outcome SendNextDocument(const OutputCall &call, Format format)
 {
     NIDATA &ni = call.ni;
@@ -216,7 +216,7 @@ Outcome SendNextDocument(const OutputCall &call, Format format)
     if (fetched.Failed())
         return fetched;
     const ConstPage document = PackedView(pDocument, int(ni.OutImage.ImageWidth), int(ni.OutImage.ImageHeight), format);
-    if (SizeOfBlock(pDocument, true).value_or(0) < document.Extent()) // another thread's page has come between
+    if (SizeOfBlock(pDocument, true).value_or(0) < document.Extent()) // it is another thread's, in another format
         return ENGINE_FAILED;
     if (kind.bJpeg) {
         std::uint32_t ulSize = 0;
@@ -295,18 +295,36 @@ bool KeepsId(const Call &call, Outcome outcome)
     return !outcome.Failed() && (call.pDes ? outcome.lStatus == SS_NOPAGEFINISHED || outcome.lStatus > 0 : !!call.pSrc);
 }
 
+void EndPage(NIDATA &ni, const LogForm &log)
+{
+    QM_LOG(log, "Function resets. QMJPGImageId=%d\n", ni.OutImage.InternalUse);
+    ReleaseId(ni.OutImage.InternalUse);
+}
+
 Outcome WorkAndTidyUp(Call &call)
 {
     const Outcome outcome = call.frame.Guard(call.family.szExport, [&] { return Work(call); });
     if (call.family.bContinuous && (call.bPageIsSpent || outcome.Failed()) && !call.bEngineHasPage)
         DropCarriedLines(IsRearSide(call.ni));
-    if (!KeepsId(call, outcome)) {
-        QM_LOG(call.log, "Function resets. QMJPGImageId=%d\n", call.ni.OutImage.InternalUse);
-        ReleaseId(call.ni.OutImage.InternalUse);
-    }
+    if (!KeepsId(call, outcome))
+        EndPage(call.ni, call.log);
     if (outcome.Failed() && call.bResultIsNew && *call.pDes)
         FreeMemory(std::exchange(*call.pDes, nullptr));
     return outcome;
+}
+
+// The frame's own probe can fail before the work begins. That ends the page like any other failure.
+void TidyUpAfterProbe(const Family &family, NIDATA *pNi)
+{
+    const platform::TrappedCall trapped;
+    const platform::Hold lock(platform::LOCK_JPEG_CROP);
+    NIDATA ni;
+    if (platform::RunTrapped([&] { ni = *pNi; }))
+        return;
+    if (family.bContinuous)
+        DropCarriedLines(IsRearSide(ni));
+    EndPage(ni, {LOG_API, family.szExport});
+    platform::RunTrapped([&] { pNi->OutImage.InternalUse = ni.OutImage.InternalUse; });
 }
 
 std::int32_t ResetCounters(const LogPlace &place, Family &family, std::int32_t *pStatus)
@@ -329,7 +347,9 @@ std::int32_t Run(Family &family, const Arguments &given, NIDATA *pNi, std::int32
     if (!pNi)
         return ResetCounters(place, family, pStatus);
     const ExportRules rules = {.lock = platform::LOCK_JPEG_CROP, .szInCrashLog = family.szShortName};
-    return ExportFrame::Run({place, nullptr, pNi, pStatus, rules}, [&](ExportFrame &frame) {
+    bool bBegun = false;
+    const std::int32_t lResult = ExportFrame::Run({place, nullptr, pNi, pStatus, rules}, [&](ExportFrame &frame) {
+        bBegun = true;
         char szRequest[40] = "";
         if (family.bContinuous && IsLogging())
             std::snprintf(szRequest, sizeof szRequest, " pSrcRequest=%p,", given.pSrcRequest);
@@ -338,6 +358,9 @@ std::int32_t Run(Family &family, const Arguments &given, NIDATA *pNi, std::int32
         Call call = {given, family, frame};
         return WorkAndTidyUp(call);
     });
+    if (!bBegun)
+        TidyUpAfterProbe(family, pNi);
+    return lResult;
 }
 } // namespace
 } // namespace jpegcrop

@@ -10,7 +10,7 @@ namespace jpegcrop
 {
 namespace
 {
-// OutImage.EdgeAutoModeFactor is not passed on.
+// The clean-up always runs with the default factor, whatever OutImage.EdgeAutoModeFactor says.
 NIDATA CleanupRecordOf(const NIDATA &ni, const ConstPage &page, std::uint8_t byModes)
 {
     NIDATA record = {};
@@ -57,7 +57,7 @@ void RemoveJpegAccess(const LogForm &log, NIDATA &ni, const char *szFlag)
     ni.OutImage.OutMode &= std::uint16_t(~JPEGACCESS);
 }
 
-Outcome ChooseOutput(const LogForm &log, const OutputCall &call, Format source, OutputKind &kind)
+Outcome ChooseOutput(const DriverLog &log, const OutputCall &call, Format source, OutputKind &kind)
 {
     NIOUTIMAGE &out = call.ni.OutImage;
     kind = OutputKindOf(call.ni, LayoutOf(source).nBits);
@@ -66,7 +66,7 @@ Outcome ChooseOutput(const LogForm &log, const OutputCall &call, Format source, 
     out.OutMode = std::uint16_t((out.OutMode & 0xFF00) | int(kind.format) | (kind.bJpeg ? JPEGACCESS : 0));
     if (!kind.bJpeg || call.pulDesJFIFSize)
         return SUCCESS;
-    QM_LOG(log, "Error!!Bad pointer: pulDesJFIFSize=%p\n", nullptr);
+    QM_LOG(log, "Error!!Bad %s: pulDesJFIFSize=%p\n", log.bStrips ? "value" : "pointer", nullptr);
     return NO_RECORD;
 }
 
@@ -161,14 +161,24 @@ Outcome CleanResult(const LogForm &log, const OutputCall &call, Format format, s
     return cleaned;
 }
 
-void LogRequest(const LogForm &log, const NIDATA &ni)
+void LogRequest(const DriverLog &log, const NIDATA &ni)
 {
     const NIOUTIMAGE &out = ni.OutImage;
     const LogForm in = {LOG_ENGINE, log.szFunction};
-    QM_LOG(in, "In: byId=%d\n", out.InternalUse);
-    QM_LOG(in, "In: AutoCrop=0x%X, Rotate=%d, EdgeCleanup=0x%X\n", out.AutoCrop, out.Rotate, out.EdgeCleanup);
+    QM_LOG(in, log.bStrips ? "byId=%d\n" : "In: byId=%d\n", out.InternalUse);
+    QM_LOG(in,
+           log.bStrips ? "In: AutoCrop=%d, Rotate=%d, EdgeCleanup=%d\n"
+                       : "In: AutoCrop=0x%X, Rotate=%d, EdgeCleanup=0x%X\n",
+           out.AutoCrop, out.Rotate, out.EdgeCleanup);
     if (HasFixedSize(ni))
         QM_LOG(in, "In: FixedSizeCrop mode: ImageWidth=%d, ImageHeight=%d\n", out.ImageWidth, out.ImageHeight);
+}
+
+Outcome LogLowMemory(const DriverLog &log, Outcome outcome, std::uint64_t unSize)
+{
+    if (outcome == NO_MEMORY)
+        QM_LOG(log, "Error!!Low memory%s Size=%u\n", log.bStrips ? "!!" : ".", unsigned(unSize));
+    return outcome;
 }
 
 Outcome LogEnd(const LogForm &log, const OutputCall &call, Outcome outcome)

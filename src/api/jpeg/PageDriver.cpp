@@ -8,14 +8,14 @@ namespace jpegcrop
 {
 namespace
 {
-constexpr LogForm PAGE = {LOG_API, "jpgQMJpegCrop"};
+constexpr DriverLog PAGE = {{LOG_API, "jpgQMJpegCrop"}, false};
 
 // Raw rows, or else a stream.
 struct Source {
     JpegPicture picture;
     ConstPage rows;
     JpegBytes stream;
-    JpegStream copy; // of a stream whose place the result takes
+    JpegStream copy; // of the stream, when the result is to overwrite it
 };
 
 Outcome OpenStream(const OutputCall &call, JpegBytes stream, Source &source)
@@ -54,7 +54,7 @@ Outcome PassThrough(const OutputCall &call, const Source &source, const OutputKi
 {
     const Outcome sent = kind.bJpeg ? SendStream(call, source.stream) : SendRows(call, source.rows, kind.format);
     if (sent.Failed())
-        return sent;
+        return LogLowMemory(PAGE, sent, kind.bJpeg ? source.stream.size() : source.rows.Extent());
     WriteResultSize(call.ni, source.picture.nWidth, source.picture.nHeight);
     std::uint8_t byModes = call.ni.OutImage.EdgeCleanup;
     if (kind.bJpeg || !byModes)
@@ -76,7 +76,7 @@ Outcome CutStream(const OutputCall &call, const Source &source, const OutputKind
     return FinishCut(PAGE, call, kind, cut, "nDoLongPage");
 }
 
-// The next two give nothing where memory has run out and the stream crop is to take over.
+// The next two return no outcome when memory has run out, so that the stream crop takes over.
 
 std::optional<Outcome> SendRaster(const OutputCall &call, const ConstPage &raster, const Source &source,
                                   const OutputKind &kind)
@@ -130,8 +130,11 @@ Outcome CropSource(const OutputCall &call, const Source &source, bool bDirectOut
     if (!WantsCrop(ni) && (source.rows ? !kind.bJpeg : kind.bJpeg && bDirectOut))
         return PassThrough(call, source, kind);
     if (!IsLongSheet(ni, source.picture.nHeight, ni.InImage.YRes)) {
+        const bool bFrontIsWaiting = FrontIsWaiting(ni);
         if (const std::optional<Outcome> outcome = ThroughRaster(call, source, kind))
             return *outcome;
+        if (bFrontIsWaiting)
+            return NO_MEMORY;
         QM_LOG(PAGE, "Warning!!Low memory before. Goto JpegCrop stage.\n");
     }
     return CutStream(call, source, kind);

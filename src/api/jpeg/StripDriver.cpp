@@ -7,7 +7,7 @@ namespace jpegcrop
 {
 namespace
 {
-constexpr LogForm STRIPS = {LOG_API, "jpgQMJpegCropStrip"};
+constexpr DriverLog STRIPS = {{LOG_API, "jpgQMJpegCropStrip"}, true};
 
 // JPEGACCESS stays as it is: it tells what the caller hands in.
 void DescribeHeld(NIDATA &ni, const JpegCropRecord &record)
@@ -36,7 +36,7 @@ Outcome DecodeNodes(const JpegCropRecord &record, const Page &raster)
     return WithDamage(SUCCESS, bDamaged);
 }
 
-// The call has a record of its own.
+// It overwrites InImage, so call.ni must be a copy of the caller's record.
 Outcome CropNodes(const OutputCall &call, const JpegCropRecord &record)
 {
     DescribeHeld(call.ni, record);
@@ -78,11 +78,11 @@ Outcome HoldCropped(NIDATA &ni, JpegCropRecord &record, const ConstPage &cropped
     return MODULE_FAILED;
 }
 
-// Nothing where the page is still to be handed out strip by strip.
+// Returns no outcome when the page is still to be handed out strip by strip.
 std::optional<Outcome> CropWhole(const OutputCall &call, JpegCropRecord &record)
 {
     NIDATA &ni = call.ni, copy = ni;
-    const bool bSingle = record.nodes.Count() == 1;
+    const bool bSingle = record.nodes.Count() == 1, bFrontIsWaiting = FrontIsWaiting(ni);
     const bool bLongResult = HasFixedSize(ni) && IsLongSheet(ni, ni.OutImage.ImageHeight, record.resolution.nY);
     if (bLongResult) {
         copy.OutImage.AutoCrop &= std::uint8_t(~AUTOCROP_FIXED_SIZE);
@@ -97,6 +97,8 @@ std::optional<Outcome> CropWhole(const OutputCall &call, JpegCropRecord &record)
     if (outcome.Failed()) {
         QM_LOG(STRIPS, bSingle ? "Don't support long page cropping on single strip.\n"
                                : "Don't support single cropping and deskewing.\n");
+        if (bFrontIsWaiting)
+            return outcome;
         if (!bSingle || ni.InImage.ScanType != FLATBED)
             return std::nullopt;
         QM_LOG(STRIPS, "Flatbed mode. Don't support multi-strip cropping. Return errors!\n");
@@ -129,7 +131,7 @@ StreamCropAnswer SendNextNode(const OutputCall &call, JpegCropRecord &record, co
         const Outcome sent =
             kind.bJpeg ? SendStream(call, node.Bytes()) : SendRows(call, record.RowsOf(node), kind.format);
         if (sent.Failed())
-            return {sent};
+            return {LogLowMemory(STRIPS, sent, std::uint64_t(node.nImageSize))};
         state.nNowPosOfPage = state.nNowPosOfImage = nTop;
         const Outcome outcome = {0, nTop < record.nHeight ? SS_NOPAGEFINISHED : 0};
         return {outcome, record.nWidth, record.nHeight, node.nHeight, {}, std::uint32_t(node.nImageSize)};
@@ -153,7 +155,7 @@ Outcome SendNextStrip(const OutputCall &call, JpegCropRecord &record, std::int32
     OutputKind kind;
     if (const Outcome chosen = ChooseOutput(STRIPS, call, record.format, kind); chosen.Failed())
         return chosen;
-    // A page must go on the way it has begun. Only the stream crop leaves a width in the state.
+    // A page cannot change between the two kinds of output. nDesWidth is set only if the stream crop has begun it.
     const bool bAsItIs = !(call.ni.OutImage.AutoCrop & (AUTOCROP_CROP | AUTOCROP_FIXED_SIZE)) &&
                          (record.nIsJpegInput ? kind.bJpeg && record.nDoDirectJpegOut : !kind.bJpeg);
     if (record.crop.nNowPosOfPage > 0 && bAsItIs != (record.crop.nDesWidth == 0))

@@ -155,6 +155,12 @@ CropAnswer m2sCarrierSheet(const ConstPage &page, const CropRequest &request, co
                         [&](const CDCRequest &asked) { return m2sCarrierSheet_2D(page, request, carrier, asked); });
 }
 
+int m2sCarriedLinesAbove(const ConstPage &page, const CropRequest &request)
+{
+    // A page that is passed through comes out from its own first row on.
+    return request.bCrop || request.bDeskew ? CarriedLinesInBank(page, request, cdcEngine().carrierSheetBank) : 0;
+}
+
 CropReadAnswer m2sCSReadImage(const CropReadRequest &request, std::uint8_t **pDes)
 {
     return LoggedReadOut(request, LOG_HERE, [&] { return m2sCSReadImage_2D(request, pDes); });

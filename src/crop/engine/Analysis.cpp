@@ -91,23 +91,23 @@ CDCScanInfo ScanInfoOf(const CDCStateBank &bank, const CDCPage &page)
 
 // ---- The run
 
-// A page of another width, format or resolution cannot use the run's kept rows or its backing.
-bool FitsRun(const CDCRun &run, const CDCPage &page)
+// It has not begun, or its last page has failed.
+bool IsRunOver(const CDCStateBank &bank, bool IsRearSide)
 {
-    return run.nWidth == page.rows.nWidth && run.format == page.rows.format &&
-           run.resolution.nX == page.resolution.nX && run.resolution.nY == page.resolution.nY;
+    return bank.in.side[IsRearSide].nNewDoc || bank.info.side[IsRearSide].nErrorFlag;
 }
 
 int JoinRun(CDCStateBank &bank, CDCPage &page)
 {
     const bool IsRearSide = page.side.nIsRearSide;
-    const CDCRun &run = bank.in.side[IsRearSide];
-    const bool bBegins = page.settings.nIsFirstDoc || run.nNewDoc || bank.info.side[IsRearSide].nErrorFlag;
+    const bool bBegins = page.settings.nIsFirstDoc || IsRunOver(bank, IsRearSide);
     if (bBegins && cdcEngine().side[IsRearSide].nSideOrderFlag) {
         QM_LOG_AS(LOG_API, DRIVER, "Error!! Wrong calling procedure.\n");
         return CDC_WRONGORDER;
     }
-    return !bBegins && FitsRun(run, page) && run.bBackingSought ? MSG_SUCCESS : cdcStartRun(bank, page);
+    const bool bJoins =
+        !bBegins && cdcContinuesRun(bank, IsRearSide, page.rows.nWidth, page.rows.format, page.resolution);
+    return bJoins ? MSG_SUCCESS : cdcStartRun(bank, page);
 }
 
 // Tunes the options to the backing, and fills the records.
@@ -195,6 +195,14 @@ int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
     return nMessage >= MSG_SUCCESS ? SetWindow(bank, page, result) : nMessage;
 }
 } // namespace
+
+// The kept rows and the lines of the backing fit only pages like those of the run.
+bool cdcContinuesRun(const CDCStateBank &bank, bool IsRearSide, int nWidth, Format format, Resolution resolution)
+{
+    const CDCRun &run = bank.in.side[IsRearSide];
+    return !IsRunOver(bank, IsRearSide) && run.bBackingSought && run.nWidth == nWidth && run.format == format &&
+           run.resolution.nX == resolution.nX && run.resolution.nY == resolution.nY;
+}
 
 bool cdcCropsWithinImage(const CDCContSettings &settings, const char *szEntry)
 {

@@ -64,6 +64,9 @@ struct CDCContResult {
 CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCContSideSettings &side,
                                   const SourceRows &rows, Resolution resolution);
 
+// Whether such a page goes on with its side's run, if its settings do not make it a first one.
+bool cdcContinuesRun(const CDCStateBank &bank, bool IsRearSide, int nWidth, Format format, Resolution resolution);
+
 // ---- Some of its steps, for a page whose window is set anew
 
 // Whether the crop is to stay within the scan. That is refused where a card is sought, with a warning in the log under

@@ -3,8 +3,6 @@
 
 #include "base/Lifetime.h"
 
-#include <utility>
-
 namespace crop
 {
 namespace
@@ -19,10 +17,22 @@ struct Run {
 constinit Run run;
 constinit std::optional<CropSettings> keptSettings; // for the model of the first page of the process
 
-// A page number that is not above the last one begins a new run.
+// A page number that is not above the last one begins a new run on both sides.
+bool CountsOn(int nPage)
+{
+    return nPage > run.nImageNum;
+}
+
+// Of a page that has not entered yet. The engine may still begin a run for reasons of its own.
+bool IsFirstOfSide(const PageInRun &place, const CDCStateBank &bank)
+{
+    const bool bSeen = CountsOn(place.nPage) && run.bSeen[place.bRearSide] && run.banks[place.bRearSide] == &bank;
+    return place.Sheet() == 1 || !bSeen || !keptSettings || keptSettings->bEveryPageIsFirst || nQMInitializeCount <= 0;
+}
+
 void CountPage(int nPage)
 {
-    if (nPage <= run.nImageNum)
+    if (!CountsOn(nPage))
         run.bSeen = {};
     run.nImageNum = nPage;
     QM_LOG_AS(LOG_API, "INT_DeskewCropCont", "nImageNum=%d\n", run.nImageNum);
@@ -32,10 +42,11 @@ void CountPage(int nPage)
 CDCRequest EnterRun(const CropRequest &request, const CDCStateBank &bank)
 {
     const PageInRun &place = request.place;
+    const bool bFirst = IsFirstOfSide(place, bank);
     CountPage(place.nPage);
-    const bool bSameBank = std::exchange(run.banks[place.bRearSide], &bank) == &bank;
-    const bool bFirstOfProcess = !keptSettings;
-    if (bFirstOfProcess) {
+    run.bSeen[place.bRearSide] = true;
+    run.banks[place.bRearSide] = &bank;
+    if (!keptSettings) {
         keptSettings = ReadCropSettings(request);
         m2sSetCarrierSheetType(true, keptSettings->unCarrierSheetType);
     }
@@ -44,9 +55,6 @@ CDCRequest EnterRun(const CropRequest &request, const CDCStateBank &bank)
         // For the rest of the process: the backing belongs to the scanner.
         settings.bUseBackgroundLum = settings.bUseBackgroundChr = false;
 
-    const bool bSeen = std::exchange(run.bSeen[place.bRearSide], true) && bSameBank;
-    const bool bFirst =
-        place.Sheet() == 1 || !bSeen || bFirstOfProcess || settings.bEveryPageIsFirst || nQMInitializeCount <= 0;
     const CDCRequest asked = EngineRequestOf(request, settings, bFirst);
     TuneEngine(request, settings, asked.settings);
     return asked;
@@ -61,6 +69,14 @@ CropAnswer NoteAnalysis(const CropRequest &request, const CDCAnswer &answer)
     const CDCContResult &found = answer.found;
     return {answer.outcome,      -found.fSkewedAngle, found.nBadPixels,
             found.nRequestLines, found.nOutWidth,     found.nOutHeight};
+}
+
+int CarriedLinesInBank(const ConstPage &page, const CropRequest &request, const CDCStateBank &bank)
+{
+    const bool bRearSide = request.place.bRearSide;
+    const bool bJoins = !IsFirstOfSide(request.place, bank) &&
+                        cdcContinuesRun(bank, bRearSide, page.nWidth, page.format, request.resolution);
+    return bJoins ? CarriedLines(bRearSide) : 0;
 }
 
 const CropSettings &SettingsOfRun()
@@ -86,6 +102,11 @@ int CarriedLines(bool bRearSide)
 {
     const CDCStateBank *pBank = run.banks[bRearSide];
     return pBank ? pBank->in.side[bRearSide].topImageNext.nHeight : 0;
+}
+
+int CarriedLinesAbove(const ConstPage &page, const CropRequest &request)
+{
+    return CarriedLinesInBank(page, request, cdcEngine().normalBank);
 }
 
 void ResetCropRuns()

@@ -44,6 +44,9 @@ template <class Entry> CropAnswer AnalyseInRun(const CropRequest &request, const
     return memory.RanOut() ? CropAnswer{NO_MEMORY} : NoteAnalysis(request, answer);
 }
 
+// CarriedLinesAbove for a page that is to be analysed in that bank.
+int CarriedLinesInBank(const ConstPage &page, const CropRequest &request, const CDCStateBank &bank);
+
 // The next page reads the settings again, as the first of a process does. No reset does this.
 void ForgetCropSettings();
 } // namespace crop

@@ -30,7 +30,7 @@ Outcome IllegalParameters()
     return BAD_DATA;
 }
 
-// Whether a strip is one in itself, and can be the next of this page.
+// Whether the strip has a size and a resolution, and is as wide and as gray or colour as those before it.
 bool Continues(const JpegCropRecord &record, const JpegPicture &strip)
 {
     constexpr int MOST_PAGE_ROWS = INT32_MAX / 32;
@@ -91,7 +91,11 @@ Outcome CompressTail(JpegCropRecord &record, const CropInputOptions &options)
         QM_LOG(INPUT, "Error!!Jpeg encoder failed: Out=%d, Status=%d\n", encoded.lResult, encoded.lStatus);
         return encoded;
     }
-    return AddStream(record, stream, record.tailResolution, options.lIsJpegOut || options.lIsCompactMode);
+    const Outcome added =
+        AddStream(record, stream, record.tailResolution, options.lIsJpegOut || options.lIsCompactMode);
+    if (added.Failed())
+        QM_LOG(INPUT, "Error!!Input failed: Out=%d, Status=%d\n", added.lResult, added.lStatus);
+    return added;
 }
 
 Outcome MakeTail(JpegCropRecord &record, const ConstPage &rows, Resolution resolution)

@@ -94,6 +94,14 @@ bool IsOneInterval(const JpegImageInfo &info)
     return info.nStripCount <= 1 && info.nMCUCount <= MOST_RESTART_MCUS;
 }
 
+bool HasRestartMarker(JpegBytes data)
+{
+    for (auto p = data.begin(); (p = std::find(p, data.end(), 0xFF)) != data.end() && ++p != data.end();)
+        if (*p >= RST0 && *p <= RST7)
+            return true;
+    return false;
+}
+
 bool CanJoin(const JpegCropImage &node, const StripStream &strip, const JpegImageInfo &info)
 {
     StripStream first = strip;
@@ -164,6 +172,8 @@ bool StoreStream(JpegCropRecord &record, JpegBytes stream, const JpegImageInfo &
     if (!Split(stream, copy, strip))
         return false;
     if (strip && (strip->nHeight != info.nHeight || strip->nWidth != info.nWidth)) // a DNL segment says otherwise
+        strip.reset();
+    if (strip && IsOneInterval(info) && HasRestartMarker(strip->data)) // it would pass for the start of the next strip
         strip.reset();
     JpegCropImage *pNode = OpenNode(record, info.nHeight);
     if (!pNode || !strip || !CanJoin(*pNode, *strip, info))
