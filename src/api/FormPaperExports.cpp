@@ -1,7 +1,7 @@
 // Fan-fold paper: strips go in, and pages come out.
 #include "api/FormPaperExports.h"
 
-#include "api/JpegExports.h"
+#include "api/jpeg/JpegExports.h"
 #include "base/Settings.h"
 #include "carrier/FormPaper.h"
 #include "image/Destination.h"

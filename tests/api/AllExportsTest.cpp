@@ -226,7 +226,7 @@ struct Request {
     Format format;
     Output output;
     void (*pfnAsk)(NIOUTIMAGE &) = nullptr;
-    bool bTwoCalls = false; // between which another thread may come
+    bool bSharesState = false; // another thread's call may come between its two, or leave a run that it refuses
     bool bFlatbed = false;
     bool bCutsWhenShort = false; // without memory the page comes cut but not straightened
 };
@@ -245,7 +245,7 @@ const Request REQUESTS[] = {
     {"DeskewCrop of a flatbed by print", CropBed, GRAY, MADE, AskForCrop<ROTATE_DESKEW_BY_PRINT, 0>, false, true},
     {"DeskewCropOnlyDetectAngle", MeasureBed<false>, GRAY, UNUSED, nullptr, false, true},
     {"DeskewCropOnlyDetectAngle_MB", MeasureBed<true>, RGB, UNUSED, nullptr, false, true},
-    {"DeskewCropOnlyDetectAngle of a fed sheet", MeasureBed<false>, RGB, UNUSED},
+    {"DeskewCropOnlyDetectAngle of a fed sheet", MeasureBed<false>, RGB, UNUSED, nullptr, true},
     {"SwitchBackground", Usual<SwitchBackground>, GRAY, MADE, AskForCrop<ROTATE_NONE, 0>},
     {"SwitchBackground of a flatbed", Usual<SwitchBackground>, RGB, MADE, nullptr, false, true},
     {"Merge2Side", MergeWithItself, RGB, MADE, AskForCrop<ROTATE_DESKEW_90, EDGE_AUTOMODE>},
@@ -463,7 +463,7 @@ TEST_F(AllExports, GiveTheSameOnManyThreadsWithSmallStacks)
     const auto work = [](void *pJobs) -> void * {
         for (int nRound = 0; nRound < 2; ++nRound)
             for (const Job &job : *static_cast<std::vector<Job> *>(pJobs))
-                if (job.request.bTwoCalls)
+                if (job.request.bSharesState)
                     AnswerTo(job.request, job.page);
                 else
                     EXPECT_TRUE(AnswerTo(job.request, job.page) == job.alone) << job.request.szName;

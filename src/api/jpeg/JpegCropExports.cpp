@@ -3,7 +3,7 @@
 #include "api/jpeg/JpegCropExports.h"
 
 #include "api/jpeg/Driver.h"
-#include "api/JpegExports.h"
+#include "api/jpeg/JpegExports.h"
 #include "api/MultiStreamExports.h"
 #include "image/Destination.h"
 #include "multicrop/MultiCrop.h"

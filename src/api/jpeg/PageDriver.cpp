@@ -2,7 +2,7 @@
 // the crop engine and is encoded. A long sheet, and a page for whose raster there is no memory, is cut by the stream
 // crop instead, which does not straighten. Support searches for the log texts as they are.
 #include "api/jpeg/Driver.h"
-#include "api/JpegExports.h"
+#include "api/jpeg/JpegExports.h"
 
 namespace jpegcrop
 {

@@ -1,5 +1,5 @@
 // JpegDecoder and JpegEncoder, each also with the texts of the EXIF segment.
-#include "api/JpegExports.h"
+#include "api/jpeg/JpegExports.h"
 
 #include "base/Memory.h"
 #include "image/DebugImage.h"
