@@ -481,12 +481,13 @@ typedef struct MULTIBANDIMAGE {
  * *pDes is memory of the caller for *plMaxPagesBufferIn records, at least 1; set the first Index to 0 or
  * DOCPLACE_IDCARD. The status is the number of documents, or SS_MOREDOCUMENTS, with result 0, when all records are
  * filled and there are more. Where none is found, the one record describes the whole region. Documents that waited for
- * GetMultipleImage are dropped. Any number of threads may measure at once.
+ * GetMultipleImage are dropped. Any number of threads may measure flatbeds at once.
  * A fed sheet is one document, measured on its own as the first page of a run: within its carrier sheet, unless
- * AutoCrop has AUTOCROP_NO_CARRIER_SHEET. It waits for the crop engine and ends the run in hand; while that run has both
- * a front and a rear it fails instead, with ERR_FAILURE and SS_ILLEGALDATA. Its settings are read once a process.
- * With bit 28 of the debug level, a flatbed's records, pNi and THE SCAN ITSELF are sent, once for each document, to the server
- * UPLOADHOST of the settings file; without that setting nothing is sent. */
+ * AutoCrop has AUTOCROP_NO_CARRIER_SHEET. The call waits for the crop engine and ends the run in hand. While that run
+ * has both a front and a rear, as after Merge2Side, the first call fails with ERR_FAILURE and SS_ILLEGALDATA: end the
+ * run first. The settings are read once a process.
+ * With bit 28 of the debug level, a flatbed's records, pNi and THE SCAN ITSELF are sent, once for each document, to
+ * the server UPLOADHOST of the settings file; without that setting nothing is sent. */
 QM_API int32_t DeskewCropOnlyDetectAngle(const uint8_t *pSrc, DocPlace **pDes, NIDATA *pNi,
                                          const int32_t *plMaxPagesBufferIn, int32_t *pStatus);
 

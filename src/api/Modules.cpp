@@ -11,8 +11,8 @@
 #include "jpeg/Jpeg.h"
 #include "marks/Barcode.h"
 #include "marks/PatchCode.h"
-#include "multicrop/MultiCrop.h"
 #include "mrz/MachineReadable.h"
+#include "multicrop/MultiCrop.h"
 #include "platform/Paths.h"
 
 namespace
