@@ -18,6 +18,7 @@
 #include "platform/ThreadTeam.h"
 
 #include <array>
+#include <atomic>
 #include <cstdlib>
 #include <new>
 #include <optional>
@@ -29,7 +30,7 @@ constexpr std::uint32_t PROCESS_DETACH = 0, PROCESS_ATTACH = 1;
 
 constexpr char SETTINGS_SECTION[] = "Quillmarch";
 
-bool bDebugSettingsGiven = false; // by SetDebugMode or an earlier start
+std::atomic<bool> bDebugSettingsGiven{false}; // by SetDebugMode or an earlier start
 
 std::uint32_t NormaliseDebugLevel(std::uint32_t unLevel)
 {

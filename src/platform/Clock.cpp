@@ -1,5 +1,7 @@
 #include "platform/Clock.h"
 
+#include "platform/Locks.h"
+
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -13,6 +15,7 @@ namespace
 CalendarTime ToLocal(const timespec &time)
 {
     tm local = {};
+    const Hold lock(LOCK_LOG); // a fork waits for this lock, but not for the one inside the C library
     localtime_r(&time.tv_sec, &local);
     return {local.tm_year + 1900,        local.tm_mon + 1, local.tm_mday, local.tm_hour, local.tm_min, local.tm_sec,
             int(time.tv_nsec / 1000000), local.tm_wday};

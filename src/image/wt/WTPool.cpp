@@ -226,8 +226,8 @@ int PoolFreeOwnerReturn(int nPool, int nStatus, std::uint64_t ullOwner)
 
 void PoolFreeAll()
 {
-    for (int i = 0; i < POOLS; ++i)
-        PoolFreeOwner(i, OWNER_ALL);
+    for (Pool &pool : aPools)
+        FreeOwners(RemoveOwners(pool, [](const Owner &owner) { return !owner.pBlocks || !owner.pBlocks->unCall; }));
 }
 
 int WTCopyToPoolBuffer(const void *pSource, std::int32_t nCount, void **ppTarget)

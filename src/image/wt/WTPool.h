@@ -26,7 +26,8 @@ int PoolFreeOwner(int nPool, std::uint64_t ullOwner);
 // Frees the owner's blocks and gives nStatus back, to be returned.
 int PoolFreeOwnerReturn(int nPool, int nStatus, std::uint64_t ullOwner);
 
-// Empties all pools. Nobody may be working with a block of theirs any more.
+// Empties all pools, but for the owners of a guarded call: that may still be running on another thread when the library
+// ends, and frees them itself.
 void PoolFreeAll();
 
 // Copies nCount bytes into *ppTarget, a block of pool 1 owned by the form-lines driver that is made or resized for

@@ -68,6 +68,16 @@ TEST_F(WTPool, FreesWhatIsChosenAndNothingElse)
     }
 }
 
+TEST_F(WTPool, LeavesARunningCallItsBlocksWhenAnotherThreadEndsTheLibrary)
+{
+    Guarded([] {
+        void *pBlock = PoolAlloc(1, nullptr, 10, 0, MINE);
+        std::thread(TerminateLib).join();
+        EXPECT_NE(PoolAlloc(1, pBlock, 20, 0, MINE), nullptr);
+        PoolFreeOwner(1, MINE);
+    });
+}
+
 TEST_F(WTPool, ResizesABlockInItsListAndClearsOnlyWhatWasAdded)
 {
     auto *pFirst = static_cast<std::uint8_t *>(PoolAlloc(1, nullptr, 20, ZERO_FILLED, MINE));
