@@ -181,6 +181,20 @@ std::int32_t ReadRegistryDebugSettings(const std::string &where)
     return 0;
 }
 
+void SetDebugPath(const char *szFolder)
+{
+    if (szFolder)
+        StoreDebugPath(szFolder);
+    if (IsLogging() && !DebugPath().empty())
+        platform::CreateFolder(DebugFolder());
+}
+
+void SetDebugLevelAndPath(std::uint32_t unLevel, const char *szFolder)
+{
+    DebugLevel = unLevel;
+    SetDebugPath(szFolder);
+}
+
 std::int32_t GetCurrentPath(std::int32_t nSize, char *szFolder)
 {
     QM_LOG(LOG_DETAIL, "In: dwSize=%d, strPath=%p\n", nSize, static_cast<void *>(szFolder));

@@ -33,6 +33,10 @@ std::int32_t ReadRegistryValue(const char *szSubkey, const char *szName, std::ui
 // Adds the machine's DEBUGLEVEL to DebugLevel; when there is one, SAVEPATH becomes the debug folder. Always 0.
 std::int32_t ReadRegistryDebugSettings(const std::string &where = platform::MachineValues());
 
+// Takes the folder as it is, or with null keeps the one that stands, and makes it while debugging is on.
+void SetDebugPath(const char *szFolder);
+void SetDebugLevelAndPath(std::uint32_t unLevel, const char *szFolder);
+
 // The library's own folder, with a separator at its end. Returns its length; 0 when the buffer is too small for it,
 // since cut short it would name another folder. platform::LibraryFolder gives the same as a std::string.
 std::int32_t GetCurrentPath(std::int32_t nSize, char *szFolder);

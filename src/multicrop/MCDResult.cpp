@@ -28,6 +28,11 @@ int WaitingDocumentCount()
     return MCDResult.MCD_OutNumber - MCDResult.MCD_Index;
 }
 
+float MCDGetAngle(int index)
+{
+    return MCDResult.documents[index].fAngle;
+}
+
 CutDocument TakeWaitingDocument()
 {
     if (WaitingDocumentCount() == 0)

@@ -77,10 +77,11 @@ struct MultiCropAnswer {
 
 MultiCropAnswer MultiCropDeskew(const MultiCropRequest &request);
 
-// The documents that wait to be fetched. For the next four the caller holds LOCK_MULTI_STREAM.
+// The documents that wait to be fetched. For the next five the caller holds LOCK_MULTI_STREAM.
 
 void KeepDocuments(MultiCropAnswer &&answer); // in place of those that were waiting
 int WaitingDocumentCount();
+float MCDGetAngle(int index);      // of one that was kept, counted from the first, whether fetched or not
 CutDocument TakeWaitingDocument(); // the next; without a page when none waits
 void DropWaitingDocuments();
 

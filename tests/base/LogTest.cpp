@@ -1,5 +1,6 @@
 #include "base/Log.h"
 
+#include "base/Settings.h"
 #include "support/DebugLog.h"
 
 #include <cstdlib>
@@ -108,4 +109,17 @@ TEST(Log, SurvivesAFolderThatCannotBeWritten)
     WriteDebugLog(LOG_PLAIN, "", "", "lost\n");
     StoreDebugPath(std::string(10000, 'x')); // refused, and not cut into another folder
     EXPECT_EQ(DebugPath(), "/proc/no/such/folder");
+}
+
+TEST(Log, MakesItsFolderOnlyWhileDebuggingIsOn)
+{
+    const DebugLog log(0);
+    const std::string folder = log.Folder() + "/deeper";
+    SetDebugPath(folder.c_str());
+    EXPECT_EQ(DebugPath(), folder);
+    EXPECT_FALSE(std::filesystem::exists(folder));
+
+    SetDebugLevelAndPath(2, nullptr);
+    EXPECT_EQ(DebugLevel, 2u);
+    EXPECT_TRUE(std::filesystem::is_directory(folder));
 }

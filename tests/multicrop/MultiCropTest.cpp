@@ -306,6 +306,7 @@ TEST(WaitingDocuments, GoOutInOrderAndAreReplacedByTheNextScan)
         const CutDocument next = TakeWaitingDocument();
         EXPECT_TRUE(SamePixels(next.page, expected.documents[i].page));
         EXPECT_EQ(next.fAngle, expected.documents[i].fAngle);
+        EXPECT_EQ(MCDGetAngle(i), expected.documents[i].fAngle);
     }
     EXPECT_FALSE(TakeWaitingDocument().page);
     EXPECT_EQ(WaitingDocumentCount(), 0);
