@@ -274,6 +274,7 @@ QM_API int32_t InitializeLib(const char *szReserved);
 QM_API int32_t InitializeLibEx(const char *szReserved, uint32_t *punResult);
 QM_API int32_t InitializeLibEx2(const char *szReserved, void *pReserved, int32_t nReserved1, int32_t nReserved2,
                                 uint32_t *punResult);
+/* Let the calls on other threads end before the last: one that overlaps it may fail, or work without the engines. */
 QM_API int32_t TerminateLib(void);
 
 /* The library's memory, results included, comes from these functions from now on. Call it before InitializeLib or after
@@ -321,7 +322,8 @@ QM_API int32_t FreeMemory(void *pBlock);
  * threshold is always dynamic: BWMODE_FIXED and BW.Threshold are ignored. BWMODE_DYNAMIC2 is worth a try where the
  * usual method leaves specks; print lighter than 128 it keeps by its edges at most.
  * Writes OutImage.ImageWidth, which is 8 times BW.BytesPerLine, ImageHeight, and for Group 4 the three BW.G4Size bytes.
- * InImage.BackgroundColor becomes the level of the backing that shows, 0 for none. */
+ * InImage.BackgroundColor is overwritten with what the method took for the backing, on a cropped page perhaps the
+ * paper's level: set it anew before the next step. */
 QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Straightening and cropping ---- */
@@ -771,7 +773,8 @@ QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA
 #define AOMODE_FAINT_PRINT 6 /* as the first, then with many thresholds: for cards; slow on large pages */
 
 /* Finds which way the print stands and sets the page upright. Takes 1, 8, 24 or 32 bits a pixel from pSrc on, and reads
-   InImage.XRes, OutImage.AOMode and AOArea. The status tells by how much the print was turned clockwise,
+   InImage.XRes, OutImage.AOMode and AOArea. It goes by the shapes of letters: heavy or blurred type and tables of
+   figures can be misjudged, in any mode. The status tells by how much the print was turned clockwise,
    SS_ORIENTATION0 to SS_ORIENTATION270, or is SS_NOTHINGFOUND, and the page then comes out as it stands.
    *pDes may be null, pSrc, or a block of the library, which is made large enough. The new size is in
    OutImage.ImageWidth and ImageHeight, for black and white the bytes of a line in OutImage.BW.BytesPerLine; a quarter
@@ -945,11 +948,13 @@ QM_API int32_t JpegCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, ui
 /* Whitens the ruled lines of a form and keeps the strokes that cross or touch them, so that character recognition sees
  * the writing alone. The page may be skewed by some degrees. Lines are up to 2 mm thick; whatever is smaller than 14 mm
  * both ways stays, and so do dotted and dashed lines. The bars of a barcode count as lines from 14 mm on, and go: a
- * LinePixelLengthIn300dpi above their length keeps them.
+ * LinePixelLengthIn300dpi above their length keeps them. A line that the threshold has broken stays in part: make the
+ * page from the channel in which coloured lines are darkest.
  *   InImage.ScanMode must be BWIMAGE (else ERR_BADVALUE, SS_BITSUNSUPPORTED). Also reads Pixel and Line; BytesPerLine,
  * from (Pixel + 7) / 8 to 65535; XRes, for both axes (200 to 600 are usual; up to 38 next to nothing is removed);
  * OutImage.LineTypeBeRemoved; and OutImage.LinePixelLengthIn300dpi, the shortest line to remove in 1/300 inch, or -1
- * for 8 mm. A BytesPerLine, type or length out of range, and a null pDes, give ERR_ENGINE with SS_ILLEGALDATA.
+ * for 8 mm; 0 is a length, not a default. A BytesPerLine or type out of range, a length below -1 and a null pDes give
+ * ERR_ENGINE with SS_ILLEGALDATA.
  *   The result has the size and the BytesPerLine of the source, and all bits behind the last pixel of a line are set.
  * *pDes may be null for a new block, to be given to FreeMemory, which has room for twelve such pages; pSrc; a block of
  * the library, which grows where it must; or Line times BytesPerLine bytes of the caller's. After an error it is as it

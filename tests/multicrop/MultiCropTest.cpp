@@ -317,9 +317,10 @@ TEST(WaitingDocuments, AreReleasedAtTheEndOfTheLibrary)
     const ScarceMemory memory(1000);
     {
         const StartedLibrary library;
+        const int nLiveAtStart = ScarceMemory::Live(); // the character networks
         const platform::Hold lock(platform::LOCK_MULTI_STREAM);
         KeepDocuments(MultiCropDeskew(RequestFor(BedOfThree())));
-        EXPECT_EQ(ScarceMemory::Live(), 3);
+        EXPECT_EQ(ScarceMemory::Live(), nLiveAtStart + 3);
     }
     EXPECT_EQ(ScarceMemory::Live(), 0);
 }

@@ -246,10 +246,11 @@ TEST(Flatbed, LeavesNothingBehindWhenDocumentsAreNotFetched)
     const int nLiveBefore = ScarceMemory::Live();
     const ScarceMemory host(INT_MAX);
     InitializeLib(nullptr);
+    const int nLiveAtStart = ScarceMemory::Live(); // the character networks
     const auto waitingAfter = [&](auto step) {
         EXPECT_EQ(Crop(SmallBed()).outcome, (Outcome{0, 2}));
         step();
-        return ScarceMemory::Live() - nLiveBefore;
+        return ScarceMemory::Live() - nLiveAtStart;
     };
     DrawnPage refused = SmallBed();
     refused.ni.InImage.BackgroundColor = 151;
@@ -257,7 +258,8 @@ TEST(Flatbed, LeavesNothingBehindWhenDocumentsAreNotFetched)
     EXPECT_EQ(waitingAfter([] { Switch(SmallBed()); }), 2);
     EXPECT_EQ(waitingAfter([] { Measure(SmallBed()); }), 0);
     EXPECT_EQ(waitingAfter([&] { Crop(refused); }), 0);
-    EXPECT_EQ(waitingAfter(TerminateLib), 0);
+    waitingAfter(TerminateLib);
+    EXPECT_EQ(ScarceMemory::Live(), nLiveBefore);
 }
 
 TEST_F(FlatbedTest, FetchesStreamsFirstAndFreesThePageThatIsHandedBack)
