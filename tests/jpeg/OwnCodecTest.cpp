@@ -205,3 +205,10 @@ TEST(OwnJpegCodec, LosesOnlyTheIntervalsThatAreDamaged)
     const std::string cut = stream.substr(0, nSecond);
     EXPECT_TRUE(Decoded(cut, Format::RGB, 64, JPEG_DAMAGED).pixels == expected.Fill(0, 16, 64, 48, 128).pixels);
 }
+
+TEST(OwnJpegCodec, TellsOfACutInTheLastCodeOfAPicture)
+{
+    std::string stream = Encoded(Noise(8, 8, Format::GRAY), {}, 100);
+    EXPECT_TRUE(Decoded(stream));
+    EXPECT_TRUE(Decoded(stream.erase(stream.size() - 4, 2), Format::RGB, 8, JPEG_DAMAGED));
+}

@@ -112,6 +112,7 @@ Block DecodeBlock(const OwnDecoder &decoder, int c, Cursor &cursor)
                    !jpgDecodingHuff(pBytes, cursor, info.aACHuffTb[component.byACTbId], block);
     if (cursor.bLost)
         return {};
+    cursor.bLost = cursor.unBit > cursor.unEndBit; // the last code was cut, and ended in bits that are not its own
     block[0] = std::int16_t(cursor.aunDCPred[c]);
     jpgDequantIDCT(block, info.aQuantTb[component.byQuantTbId]);
     return block;
