@@ -13,7 +13,6 @@ constexpr std::string_view WRITER_COMMENT = "Quillmarch document image library, 
 static_assert(WRITER_COMMENT.size() == 56, "the segments behind it keep their places");
 
 constexpr std::size_t HEIGHT_IN_FRAME = 5; // from the marker on
-constexpr int MOST_RESTART_MCUS = 65535;
 
 int WrongParameters(const LogPlace &place)
 {

@@ -6,6 +6,8 @@
 
 namespace jpeg
 {
+constexpr int MOST_RESTART_MCUS = 65535; // a DRI segment has 16 bits for them
+
 // A baseline stream with a single scan, taken apart where it lies.
 struct StripStream {
     JpegBytes header;           // from the SOI to the end of the SOS segment

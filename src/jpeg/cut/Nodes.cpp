@@ -11,7 +11,6 @@ namespace jpeg
 {
 namespace
 {
-constexpr int MOST_RESTART_MCUS = 65535;
 constexpr int MARKER_BYTES = 2, DRI_BYTES = 6, INTERVAL_IN_DRI = 4;
 
 // A node that grows takes half as much again where it can, so that a page is not copied once for every strip.
