@@ -2,6 +2,11 @@
 // band is as deep as the shallowest column. A column that is much shallower than its neighbours is taken for dirt and
 // does not count. There is no band where the sheet begins in the first rows, or where more than 30 % of the columns are
 // dirt. The sizes and steps are tuned, and callers compare bits.
+//
+// White paper on a light backing differs too little for a single column. If it stayed in the band, its edge would pass
+// for roughness of the backing, and would then be missed on every page of the run. So on a light backing the band also
+// ends where the means of several neighbouring stretches of columns step together. This sees three levels and half an
+// inch of edge. A lamp that flickers by as much ends the band too early, and the result may then keep some backing.
 #include "base/Threads.h"
 #include "crop/backing/Backing.h"
 #include "crop/samples/Pixels.h"
@@ -17,7 +22,9 @@ namespace
 
 constexpr int CHROMA_STEP = 18;
 constexpr int BLUE_WEIGHT = 144, RED_WEIGHT = 183; // of the difference from the luminance, in 256ths
-constexpr int DARK_BELOW = 64;
+constexpr int DARK_BELOW = 64, LIGHT_ABOVE = 160;
+constexpr int FAINT_STEP = 3;     // levels, between the means of a stretch of columns
+constexpr int EDGE_STRETCHES = 5; // neighbours that step together at the edge of a sheet
 
 constexpr int SMALL_BLOCK = 2, LARGE_BLOCK = 4; // rows
 
@@ -27,12 +34,15 @@ struct BandSizes {
     int nUselessBelow; // rows
     int nBackOff;      // the band ends so many rows above the change
     int nBlockRows;
-    int nNeighbours; // on each side of a column
+    int nNeighbours;     // on each side of a column
+    int nStretch;        // columns
+    int nFaintBlockRows; // compared in a stretch
 
     explicit BandSizes(Resolution resolution)
         : nLeastRows(std::max(rd(0.04 * resolution.nY), 1)), nOutlierRows(rd(0.1 * resolution.nY)),
           nUselessBelow(std::max(rd(0.02 * resolution.nY), 6)), nBackOff(resolution.nY < 300 ? 3 : 6),
-          nBlockRows(resolution.nY < 300 ? SMALL_BLOCK : LARGE_BLOCK), nNeighbours(resolution.nX < 300 ? 2 : 4)
+          nBlockRows(resolution.nY < 300 ? SMALL_BLOCK : LARGE_BLOCK), nNeighbours(resolution.nX < 300 ? 2 : 4),
+          nStretch(rd(0.1 * resolution.nX)), nFaintBlockRows(std::max(rd(0.02 * resolution.nY), 2))
     {
     }
 };
@@ -177,14 +187,70 @@ struct Depths {
     }
 };
 
-bool AreFirstRowsDark(const ConstPage &src, int nRows)
+std::int64_t SumOfLevels(const ConstPage &rows)
 {
-    const PixelReader pixels(src.format);
+    const PixelReader pixels(rows.format);
     std::int64_t llSum = 0;
-    for (int y = 0; y < nRows; ++y)
-        for (int x = 0; x < src.nWidth; ++x)
-            llSum += pixels.Level(src.Row(y), x);
-    return nRows > 0 && RoundedMean(llSum, std::int64_t(nRows) * src.nWidth) < DARK_BELOW;
+    for (int y = 0; y < rows.nHeight; ++y)
+        for (int x = 0; x < rows.nWidth; ++x)
+            llSum += pixels.Level(rows.Row(y), x);
+    return llSum;
+}
+
+int MeanLevel(const ConstPage &rows)
+{
+    return RoundedMean(SumOfLevels(rows), std::int64_t(rows.nHeight) * rows.nWidth);
+}
+
+// ---- The faint edge of white paper on a light backing
+
+// Asks both ends: between them white paper may lie on a dark backing.
+bool IsLight(const ConstPage &src, int nStretch, int nDepth)
+{
+    const int nColumns = std::min(nStretch, src.nWidth);
+    return nDepth > 0 && MeanLevel(src.Region(0, 0, nColumns, nDepth)) > LIGHT_ABOVE &&
+           MeanLevel(src.Region(src.nWidth - nColumns, 0, nColumns, nDepth)) > LIGHT_ABOVE;
+}
+
+// Where a stretch of columns first steps, and which way.
+struct FaintStep {
+    int y = 0, nSign = 0; // 0 where it does not
+};
+
+// Compares each block of rows with the next one, as far as the upper one lies within nDepth rows.
+FaintStep FindFaintStep(const ConstPage &stretch, int nBlockRows, int nDepth)
+{
+    const auto sumFrom = [&](int y, int nRows) { return SumOfLevels(stretch.Region(0, y, stretch.nWidth, nRows)); };
+    const int yLast = std::min(nDepth - nBlockRows, stretch.nHeight - 2 * nBlockRows);
+    std::int64_t llStep = 0; // the sum of the lower block less that of the upper one
+    for (int y = 0; y <= yLast; ++y) {
+        if (y == 0)
+            llStep = sumFrom(nBlockRows, nBlockRows) - sumFrom(0, nBlockRows);
+        else
+            llStep += sumFrom(y - 1, 1) - 2 * sumFrom(y - 1 + nBlockRows, 1) + sumFrom(y - 1 + 2 * nBlockRows, 1);
+        if (std::abs(llStep) >= std::int64_t(FAINT_STEP) * nBlockRows * stretch.nWidth)
+            return {y, llStep < 0 ? -1 : 1};
+    }
+    return {};
+}
+
+// The rows above the sheet, nDepth at most.
+int DepthAboveFaintEdge(const ConstPage &src, const BandSizes &sizes, int nDepth)
+{
+    int nAboveEdge = nDepth, nTogether = 0, nHighest = 0;
+    FaintStep last;
+    for (int x = 0; x + sizes.nStretch <= src.nWidth; x += sizes.nStretch) {
+        const FaintStep step =
+            FindFaintStep(src.Region(x, 0, sizes.nStretch, src.nHeight), sizes.nFaintBlockRows, nDepth);
+        const bool bGoesOn =
+            step.nSign && step.nSign == last.nSign && std::abs(step.y - last.y) <= sizes.nFaintBlockRows;
+        nTogether = bGoesOn ? nTogether + 1 : step.nSign != 0;
+        nHighest = bGoesOn ? std::min(nHighest, step.y) : step.y;
+        if (nTogether >= EDGE_STRETCHES)
+            nAboveEdge = std::min(nAboveEdge, nHighest + sizes.nFaintBlockRows - 1);
+        last = step;
+    }
+    return nAboveEdge;
 }
 
 // Rows beyond the depth mirror those above it; dirt takes the pixels to its left.
@@ -214,9 +280,11 @@ BackingBand FindBand(const ConstPage &src, const Page &dst, const BandSizes &siz
         return {cdcNoMemory(LOG_HERE, sizeof(int) * src.nWidth)};
 
     const Depths depths = {ofColumns.get(), src.nWidth, sizes};
-    const int nDepth = depths.Smallest();
+    int nDepth = depths.Smallest();
+    if (IsLight(src, sizes.nStretch, nDepth))
+        nDepth = DepthAboveFaintEdge(src, sizes, nDepth);
     if (nDepth < sizes.nUselessBelow || depths.CountDirt() > rd(0.3 * src.nWidth))
-        return {.bBlackDocument = AreFirstRowsDark(src, nDepth)};
+        return {.bBlackDocument = nDepth > 0 && MeanLevel(src.Region(0, 0, src.nWidth, nDepth)) < DARK_BELOW};
 
     const int nHeight = std::max(nDepth, sizes.nLeastRows);
     CopyBand(src, nDepth, depths, dst.Region(0, 0, src.nWidth, nHeight));

@@ -1,5 +1,6 @@
 // A picture that did not come straight from the scanner may be padded with bands of one level above and below. A band
-// ends at the first row in which any pixel differs from the middle of the outermost row.
+// ends at the first row in which any pixel differs from the middle of the outermost row. Backing above a sheet that is
+// wider than the scan also ends across the whole width, but no sensor gives exactly one level.
 #include "crop/backing/Backing.h"
 #include "crop/samples/Pixels.h"
 
@@ -9,6 +10,8 @@ namespace crop
 {
 namespace
 {
+
+constexpr int DRAWN_ROWS = 8;
 
 // Rows are counted from the far end of the page towards the band.
 class Band
@@ -51,6 +54,16 @@ class Band
         return false;
     }
 
+    // Padding is drawn. Only its outermost rows are asked: compression may have blurred those next to the picture.
+    bool IsDrawn(int nFirstRow) const
+    {
+        for (int nRow = std::max(nFirstRow, m_rows.nHeight - DRAWN_ROWS); nRow < m_rows.nHeight; ++nRow)
+            for (int x = 0; x < m_rows.nWidth; ++x)
+                if (LevelAt(x, nRow) != m_nLevel)
+                    return false;
+        return true;
+    }
+
   private:
     int LevelAt(int x, int nRow) const
     {
@@ -79,6 +92,7 @@ int cdcDetectScanAreaVertical(const SourceRows &rows, Resolution resolution, boo
     const Band band(rows, bFromTop);
     const int nBehindBand = band.FirstRow() - 1;
     const bool bPadding = nBehindBand + 1 < rows.nHeight && nBehindBand > std::max(rd(2.0 * resolution.nY), 0) &&
+                          band.IsDrawn(nBehindBand + 1) &&
                           !band.GoesOnBeside(nBehindBand, std::clamp(rd(0.04 * resolution.nX), 1, rows.nWidth));
     const int nScanHeight = bPadding ? nBehindBand : rows.nHeight;
     QM_LOG(LOG_VALUES, "Out: ScanHeight=%d\n", nScanHeight);

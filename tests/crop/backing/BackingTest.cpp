@@ -26,6 +26,8 @@ TEST(ScanArea, LeavesOutPaddingButNoQuietBacking)
     EXPECT_EQ(ScanAreaOf(DrawnPage(padding).Fill(0, 100, 50, 800, 200)), std::pair(0, 1000))
         << "backing beside the sheet";
     EXPECT_EQ(ScanAreaOf(DrawnPage(padding).Fill(0, 500, 60, 1, 200)), std::pair(0, 1000)) << "a single row";
+    EXPECT_EQ(ScanAreaOf(DrawnPage(padding).Fill(20, 2, 1, 1, 41).Fill(0, 100, 60, 800, 200)), std::pair(0, 899))
+        << "backing above a sheet that is wider than the scan";
     EXPECT_EQ(ScanAreaOf(padding), std::pair(0, 1000));
 }
 
@@ -58,6 +60,25 @@ TEST(BackingBand, EndsAboveTheShallowestColumn)
         EXPECT_EQ(band.nMessage, c.nHeight ? MSG_SUCCESS : CDC_NOBACKGROUND);
         EXPECT_EQ(band.nHeight, c.nHeight);
         EXPECT_EQ(band.bBlackDocument, c.bBlack);
+    }
+}
+
+TEST(BackingBand, EndsAboveAStepThatOnlyManyColumnsShowOnALightBacking)
+{
+    constexpr struct {
+        const char *szName;
+        int nBacking, nPaper, xPaper, nPaperWidth, nDrop, nHeight; // the top edge drops so far every 30 columns
+    } PAGES[] = {{"white paper", 235, 225, 30, 540, 0, 35},
+                 {"whiter paper", 225, 235, 30, 540, 0, 35},
+                 {"a skewed corner", 235, 225, 420, 180, 2, 35},
+                 {"a spot", 235, 225, 300, 120, 0, 90},
+                 {"gray backing", 150, 140, 30, 540, 0, 90}};
+    for (const auto &c : PAGES) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage page(600, 154, Format::GRAY, c.nBacking);
+        for (int x = 0; x < c.nPaperWidth; x += 30)
+            page.Fill(c.xPaper + x, 40 + x / 30 * c.nDrop, 30, 154, c.nPaper);
+        EXPECT_EQ(Band(page.AddNoise(3)).nHeight, c.nHeight);
     }
 }
 
