@@ -83,9 +83,8 @@ void LogDocuments(const Documents &documents, const ConstPage &labels)
                i, documents[i].theta, i, line.slope, i, line.intercept);
     }
 }
-} // namespace
 
-Analysis FindDocuments(const MultiCropRequest &request)
+Analysis Analyse(const MultiCropRequest &request)
 {
     AnalysisImages images;
     if (!PrepareImages(request, images))
@@ -115,5 +114,20 @@ Analysis FindDocuments(const MultiCropRequest &request)
     analysis.finding = analysis.documents.IsEmpty() ? Finding::NO_DOCUMENT : Finding::DOCUMENTS;
     analysis.max_memory_size = std::uint32_t(images.scale_image.Extent() + sizeof(int) * ContourListSize(marks));
     return analysis;
+}
+} // namespace
+
+Analysis FindDocuments(const MultiCropRequest &request)
+{
+    Analysis analysis = Analyse(request);
+    if (!IDCardRequest(request) || request.IsIDCard || IsWhitePlate(request))
+        return analysis;
+    // The level that suits bright cards takes the dark parts of photos for backing. Where it finds other documents than
+    // a crop would, those of the crop count.
+    MultiCropRequest crop = request;
+    crop.option = MCD_STRAIGHTEN;
+    Analysis ofCrop = Analyse(crop);
+    const bool bAgree = ofCrop.finding == analysis.finding && ofCrop.documents.Count() == analysis.documents.Count();
+    return bAgree ? std::move(analysis) : std::move(ofCrop);
 }
 } // namespace multicrop

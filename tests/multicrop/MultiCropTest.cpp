@@ -139,6 +139,41 @@ TEST(MultiCrop, IgnoresADarkPhotoAndCrumbs)
     ExpectPaper(answer.documents[0], paper, 150);
 }
 
+TEST(MultiCrop, FindsAPaperBesideASkewedOne)
+{
+    const std::vector<PaperOnBed> CASES[] = {
+        {{85, 85, 40, 160, 45}, {40, 35, 40, 35, 10}}, // in the empty corner of its upright box
+        {{91, 58, 52, 109, -30}, {36, 122, 41, 44}},   // apart, but its range would lie within the other's
+    };
+    for (const auto &papers : CASES) {
+        const DrawnPage scan = ScanOfBed({.dWidth = 170, .dHeight = 170, .nDpi = 100, .papers = papers});
+        EXPECT_EQ(MultiCropDeskew(RequestFor(scan)).nDocuments, 2) << "case " << &papers - CASES;
+    }
+}
+
+TEST(MultiCrop, OneDocumentTakesInLettersButNoFibre)
+{
+    const PaperOnBed paper = {60, 50, 80, 60};
+    const struct {
+        const char *szName;
+        std::vector<PaperOnBed> specks;
+        double dHeight; // with what belongs to the paper
+    } CASES[] = {
+        {"a fibre", {{90, 130, 5, 1, 30}}, 60},
+        {"two fibres, far apart", {{90, 130, 5, 1, 30}, {30, 110, 4, 1}}, 60},
+        {"white letters on a black page", {{60, 130, 3, 4}, {66, 130, 3, 4}}, 112},
+    };
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        Bed bed = {.dWidth = 140, .dHeight = 150, .nDpi = 100, .papers = c.specks};
+        bed.papers.push_back(paper);
+        const DrawnPage scan = ScanOfBed(bed);
+        MultiCropRequest request = RequestFor(scan);
+        request.IsAutoCrop = AUTOCROP_CROP;
+        ExpectPaper(MultiCropDeskew(request).documents[0], {0, 0, paper.dWidth, c.dHeight}, 100);
+    }
+}
+
 TEST(MultiCrop, KeepsWhatLiesInTheMarginOfTheScan)
 {
     const PaperOnBed paper = {40, 30, 80, 60};
@@ -238,6 +273,14 @@ TEST(MultiCropDetectOnly, TellsSizePlaceAndAngle)
         EXPECT_NEAR(answer.documents[i].x * 25.4 / 150, TOP_LEFT_MM[i][0], 0.6);
         EXPECT_NEAR(answer.documents[i].y * 25.4 / 150, TOP_LEFT_MM[i][1], 0.6);
     }
+}
+
+TEST(MultiCropDetectOnly, CountsAPhotoWithADarkMiddleOnce)
+{
+    const DrawnPage scan =
+        ScanOfBed({.dWidth = 140, .dHeight = 140, .papers = {{70, 70, 100, 90}, {70, 70, 100, 20, 0, 60, false}}});
+    EXPECT_EQ(MultiCropDeskew(RequestFor(scan)).nDocuments, 1);
+    EXPECT_EQ(MultiCropDeskew(RequestFor(scan, MCD_DETECT_ONLY)).nDocuments, 1);
 }
 
 TEST(MultiCropDetectOnly, TakesTheScanInBands)

@@ -84,22 +84,45 @@ TEST(MultiCropImages, TheLevelOfABlackBackingLiesAboveItsPeakDespiteShadows)
     EXPECT_EQ(MCDMarkBackground(area.View(), marks.View(), {}).value().background_level, 34 + 15);
 }
 
+TEST(MultiCropImages, BlackInkDoesNotPassForTheBacking)
+{
+    DrawnPage area = DrawnPage(400, 400, Format::GRAY, 28).AddNoise(1).Fill(30, 30, 240, 240, 230);
+    for (int x = 50; x < 250; x += 20)
+        area.Fill(x, 30, 10, 240, 2);
+    DrawnPage marks(402, 402, Format::GRAY, 0);
+    EXPECT_EQ(MCDMarkBackground(area.View(), marks.View(), {}).value().background_level, 28 + 15);
+}
+
 TEST(MultiCropOutlines, AreKeptFromTheirLengthOnAndAreNoMoreThan254)
 {
     DrawnPage marks(200, 200, Format::GRAY, 0), labels = marks;
     marks.Fill(5, 5, 6, 6, MARK).Fill(11, 11, 6, 6, MARK).Fill(30, 5, 11, 12, MARK); // 42 steps each
     for (const int nShortest : {41, 42}) {
         Documents blobs;
-        ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), nShortest, blobs));
+        ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), nShortest, false, blobs));
         ASSERT_EQ(blobs.Count(), nShortest == 41 ? 2 : 0);
         EXPECT_TRUE(blobs.IsEmpty() || blobs[0].box == (Box{5, 5, 16, 16}));
         EXPECT_EQ(labels.At(16, 16), Colour(blobs.IsEmpty() ? NO_LABEL : 1));
     }
     for (int i = 0; i < 300; ++i)
         marks.Fill(5 + i % 20 * 8, 30 + i / 20 * 8, 4, 4, MARK);
+    for (const bool bOneDocument : {false, true}) {
+        Documents blobs;
+        ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 5, bOneDocument, blobs));
+        EXPECT_EQ(blobs.Count(), 254);
+        EXPECT_EQ(blobs.Last().box.bottom, bOneDocument ? 145 : 129); // of one document nothing is left out
+    }
+}
+
+TEST(MultiCropOutlines, TheHolesOfAPageLeaveLabelsForItsOtherPieces)
+{
+    DrawnPage marks(200, 200, Format::GRAY, 0), labels = marks;
+    marks.Fill(5, 5, 180, 150, MARK).Fill(20, 170, 10, 10, MARK).Fill(150, 170, 10, 10, MARK);
+    for (int i = 0; i < 300; ++i)
+        marks.Fill(10 + i % 20 * 8, 10 + i / 20 * 8, 4, 4, 0);
     Documents blobs;
-    ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 5, blobs));
-    EXPECT_EQ(blobs.Count(), 254);
+    ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 5, true, blobs));
+    EXPECT_EQ(blobs.Count(), 3);
 }
 
 TEST(MultiCropOutlines, OneThatIsTooLongIsGivenUpButNotItsHole)
@@ -110,7 +133,7 @@ TEST(MultiCropOutlines, OneThatIsTooLongIsGivenUpButNotItsHole)
         marks.Fill(x, 5, 4, 580, MARK);
     marks.Fill(50, 10, 40, 20, 0);
     Documents blobs;
-    ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 30, blobs));
+    ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 30, false, blobs));
     ASSERT_EQ(blobs.Count(), 1);
     EXPECT_EQ(blobs[0].box, (Box{49, 9, 90, 30}));
 }

@@ -2,6 +2,9 @@
 // Sizes are pixels of the label image, hundredths of an inch.
 #include "multicrop/documents/Documents.h"
 
+#include <cstring>
+#include <tuple>
+
 namespace multicrop
 {
 namespace
@@ -19,6 +22,62 @@ bool LiesWithin(const Box &inner, const Box &outer)
 {
     return inner.right <= outer.right + 1 && inner.bottom <= outer.bottom + 1 && inner.left >= outer.left - 1 &&
            inner.top >= outer.top - 1;
+}
+
+// When an earlier one goes, the one that takes the place of the later is looked at next.
+template <class Test> void RemoveContained(Documents &documents, Test liesWithin)
+{
+    for (int i = 1; i < documents.Count(); ++i)
+        for (int j = 0; j < i && i < documents.Count();) {
+            const bool bLaterWithin = liesWithin(documents[i], documents[j]);
+            if (bLaterWithin || liesWithin(documents[j], documents[i])) {
+                documents.Remove(bLaterWithin ? i : j);
+                j = 0;
+            } else {
+                ++j;
+            }
+        }
+}
+
+bool ShowsIn(const ConstPage &labels, const Document &outline, const Box &area)
+{
+    const Box seen = ClippedTo(area, BorderOf(labels));
+    for (int y = seen.top; y <= seen.bottom; ++y)
+        if (std::memchr(labels.Row(y) + seen.left, outline.area_color, Width(seen) + 1))
+            return true;
+    return false;
+}
+
+// The upright box of a skewed paper has empty corners, in which another may lie. An outline that has no dents and shows
+// on two opposite sides of a box runs round what is in it, or through it.
+bool IsEnclosed(const ConstPage &labels, const Document &inner, const Document &outer)
+{
+    const auto Shows = [&](Side side) { // beyond this side of the box
+        Box strip = inner.box;
+        const Side start = IsVertical(side) ? LEFT : TOP;
+        std::tie(strip[start], strip[Opposite(start)]) = std::minmax(inner.box[side], outer.box[side]);
+        return ShowsIn(labels, outer, strip);
+    };
+    return (Shows(LEFT) && Shows(RIGHT)) || (Shows(TOP) && Shows(BOTTOM));
+}
+
+// Whether the outline has points on all four sides of the middle of a box in the frame of its document. A range may
+// have taken in a neighbour by mistake, an outline has not.
+bool SurroundsMiddle(const Scene &scene, const Document &outline, const Box &box)
+{
+    const ConstPage &labels = scene.label_image;
+    const AnalysisImages &images = scene.images;
+    const Turn turn(-outline.theta);
+    const Point middle = {(box.left + box.right) / 2, (box.top + box.bottom) / 2};
+    Box reach = {middle.x, middle.y, middle.x, middle.y};
+    for (int y = 0; y < labels.nHeight; ++y)
+        for (int x = 0; x < labels.nWidth; ++x)
+            if (labels.Row(y)[x] == outline.area_color) {
+                const Point p = turn({Whole((x - 1 + images.reduce.left) * images.ScaleRatio.x),
+                                      Whole((y - 1 + images.reduce.top) * images.ScaleRatio.y)});
+                reach = Union(reach, {p.x, p.y, p.x, p.y});
+            }
+    return reach.left < middle.x && reach.top < middle.y && reach.right > middle.x && reach.bottom > middle.y;
 }
 
 bool LiesInBorderBand(const Scene &scene, const Box &box)
@@ -53,15 +112,42 @@ bool HasCardSize(const Document &candidate)
            nLong > CARD_LONG_SIDE && nShort > CARD_SHORT_SIDE;
 }
 
-void RemoveSpecksBesideCard(Documents &candidates)
+bool IsSpeck(const Document &candidate)
 {
     constexpr int SPECK = 27;
-    if (std::ranges::any_of(candidates, HasCardSize))
-        RemoveWhere(candidates, [](const Document &c) { return Width(c.box) < SPECK && Height(c.box) < SPECK; });
+    return Width(candidate.box) < SPECK && Height(candidate.box) < SPECK;
 }
 
-void JoinAll(Documents &candidates)
+void RemoveSpecksBesideCard(Documents &candidates)
 {
+    if (std::ranges::any_of(candidates, HasCardSize))
+        RemoveWhere(candidates, IsSpeck);
+}
+
+// Dust and fibres would make a document larger by all the backing between. But where small pieces lie within half an
+// inch of each other they are white print on a black page, and all of it stays.
+void RemoveStraySpecks(const ConstPage &labels, Documents &candidates)
+{
+    constexpr int DOCUMENT_PERIMETER = 500, REACH = 50;
+    const auto pPieces = std::partition(candidates.begin(), candidates.end(),
+                                        [](const Document &c) { return Perimeter(c.box) > DOCUMENT_PERIMETER; });
+    const auto IsNearAny = [&](const Document &piece, std::span<const Document> others) {
+        const Box &box = piece.box;
+        const Box reach = {box.left - REACH, box.top - REACH, box.right + REACH, box.bottom + REACH};
+        return std::ranges::any_of(others, [&](const Document &other) { return ShowsIn(labels, other, reach); });
+    };
+    for (auto p = pPieces; p != candidates.end(); ++p)
+        if (IsNearAny(*p, {pPieces, p}))
+            return;
+    if (pPieces != candidates.begin())
+        RemoveWhere(candidates, [&](const Document &c) {
+            return IsSpeck(c) && !IsNearAny(c, {candidates.begin(), pPieces});
+        });
+}
+
+void JoinAll(const ConstPage &labels, Documents &candidates)
+{
+    RemoveStraySpecks(labels, candidates);
     for (const Document &candidate : candidates)
         candidates[0].box = Union(candidates[0].box, candidate.box);
     candidates.Shorten(1);
@@ -90,19 +176,21 @@ void JoinPiecesOfCard(Documents &candidates, int nCards)
 }
 } // namespace
 
-// When an earlier one goes, the one that takes the place of the later is looked at next.
-void RemoveContained(Documents &documents, Box Document::*pBox)
+void RemoveEnclosed(const Scene &scene, Documents &candidates)
 {
-    for (int i = 1; i < documents.Count(); ++i)
-        for (int j = 0; j < i && i < documents.Count();) {
-            const bool bLaterWithin = LiesWithin(documents[i].*pBox, documents[j].*pBox);
-            if (bLaterWithin || LiesWithin(documents[j].*pBox, documents[i].*pBox)) {
-                documents.Remove(bLaterWithin ? i : j);
-                j = 0;
-            } else {
-                ++j;
-            }
-        }
+    const bool bOneDocument = IsSingleFull(scene.request); // all will be joined anyway
+    RemoveContained(candidates, [&](const Document &inner, const Document &outer) {
+        return LiesWithin(inner.box, outer.box) && (bOneDocument || IsEnclosed(scene.label_image, inner, outer));
+    });
+}
+
+// Each range is in a frame of its own, and seen from that of the other one it lies elsewhere.
+void RemoveCovered(const Scene &scene, Documents &documents)
+{
+    RemoveContained(documents, [&](const Document &inner, const Document &outer) {
+        const Box range = BoxRound(Turn(inner.theta - outer.theta).Corners(inner.range));
+        return LiesWithin(range, outer.range) && SurroundsMiddle(scene, outer, range);
+    });
 }
 
 void FilterCandidates(const Scene &scene, Documents &candidates)
@@ -116,6 +204,6 @@ void FilterCandidates(const Scene &scene, Documents &candidates)
     if (IsSingleFull(request) && request.IsIDCard)
         JoinPiecesOfCard(candidates, IsWhitePlate(request) ? 2 : 1);
     else if (IsSingleFull(request))
-        JoinAll(candidates);
+        JoinAll(scene.label_image, candidates);
 }
 } // namespace multicrop

@@ -19,15 +19,16 @@ bool MCDBoundaryFollowingAlgorithm(const Scene &scene, Documents &documents);
 
 // Its stages. Up to the fit a document has a label and a box in the label image, and nothing else.
 
-// Labels the outlines of more than so many steps. Both images are packed, and the marks are used up. False when there
-// is no memory.
-bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, Documents &blobs);
+// Labels the outlines of more than so many steps. Both images are packed, and the marks are used up. When the labels
+// run out the search ends; but where all is one document, the last label and its box take in all further outlines.
+// False when there is no memory.
+bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, bool bOneDocument, Documents &blobs);
 int ContourListSize(const ConstPage &marks);
 
-// Removes those whose box, or range, lies within that of another.
-void RemoveContained(Documents &documents, Box Document::*pBox);
+void RemoveEnclosed(const Scene &scene, Documents &candidates); // those within the outline of another
 void FilterCandidates(const Scene &scene, Documents &candidates);
 
+void RemoveCovered(const Scene &scene, Documents &documents); // those whose range lies within that of another
 void MergePieces(Documents &documents, Resolution resolution, double between_two_doc_dist_mm);
 
 template <class Test> void RemoveWhere(Documents &documents, Test test)

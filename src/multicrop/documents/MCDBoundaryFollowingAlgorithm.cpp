@@ -109,7 +109,8 @@ bool MCDBoundaryFollowingAlgorithm(const Scene &scene, Documents &documents)
     };
     QM_LOG(ENTRY, "\n =>In %s <MCDBFA> \n [%s:%d]  \n", szName, __FILE_NAME__, __LINE__);
 
-    if (!FollowOutlines(images.Mark_background_image, scene.label_image, ShortestOutline(scene), documents))
+    if (!FollowOutlines(images.Mark_background_image, scene.label_image, ShortestOutline(scene),
+                        IsSingleFull(scene.request), documents))
         return false;
     QM_LOG(STEP, "\n (*area_num): %d\n", documents.Count());
     EndStage();
@@ -117,7 +118,7 @@ bool MCDBoundaryFollowingAlgorithm(const Scene &scene, Documents &documents)
         return LogNoDocument();
     LogBlobs(documents);
 
-    RemoveContained(documents, &Document::box);
+    RemoveEnclosed(scene, documents);
     LogCount("Find doc cantain to another 1 :", documents);
     FilterCandidates(scene, documents);
     EndStage();
@@ -128,7 +129,7 @@ bool MCDBoundaryFollowingAlgorithm(const Scene &scene, Documents &documents)
     MergePieces(documents, images.resolution, scene.request.between_two_doc_dist_mm);
     EndStage();
     LogRanges("Find doc. that may be the same one! :", documents);
-    RemoveContained(documents, &Document::range);
+    RemoveCovered(scene, documents);
     LogRanges("Find doc cantain to another 2 :", documents);
 
     AdjustRanges(scene, documents);

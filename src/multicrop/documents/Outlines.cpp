@@ -80,10 +80,10 @@ class Tracer
         return 0;
     }
 
-    void TakeBack() const
+    void Relabel(std::uint8_t byLabel) const
     {
         for (int i = 0; i < m_nLabelled; ++i)
-            m_pLabels[m_punContour[i]] = NO_LABEL;
+            m_pLabels[m_punContour[i]] = byLabel;
     }
 
     Box BoxOfLabelled() const
@@ -135,7 +135,7 @@ int ContourListSize(const ConstPage &marks)
     return StepLimit(marks) + 10;
 }
 
-bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, Documents &blobs)
+bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, bool bOneDocument, Documents &blobs)
 {
     const Buffer<std::uint32_t> contour = MakeBuffer<std::uint32_t>(ContourListSize(marks));
     if (!contour)
@@ -148,15 +148,26 @@ bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, Docume
         for (int x = Find(pRow, 1, xEnd, MARK); x < xEnd; x = Find(pRow, Find(pRow, x, xEnd, 0), xEnd, MARK)) {
             if (pRow[x - 1] != 0 || labels.Row(y)[x] != NO_LABEL)
                 continue;
-            const int nLabel = blobs.Count() + 1;
+            const int nLabel = std::min(blobs.Count() + 1, MCD_MAX_DOCUMENTS);
             if (tracer.Trace(pRow + x - marks.pPixels, std::uint8_t(nLabel)) <= nShortest) {
-                tracer.TakeBack();
+                tracer.Relabel(NO_LABEL);
                 continue;
             }
             QM_LOG(STEP, "\n start_point_x: %d\n start_point_y: %d\n", x, y);
-            if (!blobs.Add({.area_color = nLabel, .box = tracer.BoxOfLabelled()}))
+            const Box box = tracer.BoxOfLabelled();
+            if (bOneDocument) { // the many holes of a page must not use up the labels
+                const auto pHolder =
+                    std::ranges::find_if(blobs, [&](const Document &blob) { return Union(blob.box, box) == blob.box; });
+                if (pHolder != blobs.end()) {
+                    tracer.Relabel(std::uint8_t(pHolder->area_color));
+                    continue;
+                }
+            }
+            if (blobs.Count() == MCD_MAX_DOCUMENTS)
+                blobs.Last().box = Union(blobs.Last().box, box);
+            else if (!blobs.Add({.area_color = nLabel, .box = box}))
                 return false;
-            if (nLabel == MCD_MAX_DOCUMENTS)
+            if (blobs.Count() == MCD_MAX_DOCUMENTS && !bOneDocument)
                 return true;
         }
     }

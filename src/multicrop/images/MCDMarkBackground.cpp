@@ -232,12 +232,27 @@ void ClearSpecks(const Page &marks)
     }
 }
 
+// The most common level along the border, where the backing shows.
+int LevelAtBorder(const ConstPage &area)
+{
+    Histogram hist = {};
+    for (const Side side : SIDES) {
+        const SideView view(area, side);
+        for (int n = 0; n < view.nLength; ++n)
+            ++hist[view(view.Line(0), n)];
+    }
+    return int(std::ranges::max_element(hist) - hist.begin());
+}
+
 std::optional<double> FirstLevel(const ConstPage &area, bool bBlack)
 {
     std::optional<double> level = LevelBesideEdges(area, bBlack);
     QM_LOG(STEP, " \n background_avg: %f \n", level.value_or(-1));
-    if (level)
-        return level;
+    if (level) {
+        // Samples of black ink may have lowered it.
+        const int nAtBorder = bBlack ? LevelAtBorder(area) : 0;
+        return nAtBorder >= DARKEST_PAPER && IsDark(nAtBorder, bBlack) ? std::max<double>(*level, nAtBorder) : level;
+    }
     level = LevelOfDarkestPeak(area);
     if (level)
         QM_LOG(STEP, " \n background_avg2: %f \n", *level);
