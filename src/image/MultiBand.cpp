@@ -42,7 +42,7 @@ std::uint8_t **MakeTable(std::int32_t nBands, const MULTIBANDIMAGE *pBands, std:
                          std::uint32_t unBytesPerLine)
 {
     if (nBands < 1 || !pBands || (byBitsPerPixel != 8 && byBitsPerPixel != 24 && byBitsPerPixel != 32) ||
-        unX >= unPixel || unY >= unLine) {
+        unPixel == 0 || unLine == 0 || std::uint64_t(byBitsPerPixel) * unX >= 8ull * unBytesPerLine) {
         QM_LOG_AS(LOG_API, NAME, "Error!!Wrong MULTIBANDIMAGE band.\n");
         return nullptr;
     }

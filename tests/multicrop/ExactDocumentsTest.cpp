@@ -96,7 +96,7 @@ TEST(MultiCropExactness, SameBitsOnAnyTeamAndForPaddedRows)
         bool bCard;
         std::uint32_t unChecksum;
     } CASES[] = {
-        {100, Format::GRAY, 18, MCD_STRAIGHTEN, 0x81, false, 0x2D384D66},
+        {100, Format::GRAY, 18, MCD_STRAIGHTEN, 0x81, false, 0xD312F4C0},
         {200, Format::GRAY, 18, MCD_STRAIGHTEN, 0x01, false, 0xC6B2F03E},
         {150, Format::RGB, 0, MCD_BOXES, 0x81, false, 0xF0FA178E},
         {150, Format::RGB, 30, MCD_STRAIGHTEN_SCAN, 0x00, false, 0x882BFF77},
@@ -141,10 +141,10 @@ TEST(MultiCropExactness, SameBitsForEachRuleAtTheBorder)
         {"tab on gray", {210, 462, 72, 368}, 0x9DEB265B},
         {"sample on the border, black", {665, 7425, 551}, 0xB9F6717B},
         {"sample on the border, gray", {264, 104, 421, 1314}, 0x3B1A8F9A},
-        {"paper reaches the border", {43, 188, 386, 4}, 0xAABB3A2B},
+        {"paper reaches the border", {43, 188, 386, 4}, 0x4E036515},
         {"dark margin", {1784, 4319, 658, 7635}, 0x4136B77C},
         {"bright border beside the paper", {747, 2505, 1803, 2663}, 0xCEE39F06},
-        {"one of several on gray, in the margin", {1699, 6, 457, 322, 258, 1923, 494, 713}, 0x2FE86C29},
+        {"one of several on gray, in the margin", {1699, 6, 457, 322, 258, 1923, 494, 713}, 0x7BF11D61},
     };
     for (const auto &c : CASES) {
         std::uint32_t unChecksum = 0;

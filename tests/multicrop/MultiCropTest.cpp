@@ -7,6 +7,7 @@
 #include "support/Scans.h"
 #include "support/ScarceMemory.h"
 
+#include <cmath>
 #include <filesystem>
 #include <gtest/gtest.h>
 
@@ -95,6 +96,53 @@ TEST(MultiCrop, WorksAtEveryResolutionAndAdjustsInPixelsOfTheScan)
             EXPECT_EQ(adjusted.documents[0].page.nWidth, plain.documents[0].page.nWidth + 10);
             EXPECT_EQ(adjusted.documents[0].page.nHeight, plain.documents[0].page.nHeight - 20);
         }
+}
+
+TEST(MultiCrop, MeasuresAPaperByItsOwnEdges)
+{
+    const struct {
+        const char *szName;
+        Bed bed; // the first paper is the one
+    } CASES[] = {
+        {"a neighbour in the corner of its box",
+         {120, 120, 100, Format::GRAY, 18, 0, {{50, 60, 35, 88, 35}, {84, 95, 36, 36}}}},
+        {"far from the corner of the scan", {220, 70, 100, Format::GRAY, 18, 0, {{185, 35, 63, 42, -2.1}}}},
+        {"a fibre on gray",
+         {150, 80, 100, Format::GRAY, 100, 0, {{40, 40, 49, 46, -7}, {115, 45, 40, 50}, {66.6, 26.7, 9, 1, -63}}}},
+    };
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        ExpectPaper(MultiCropDeskew(RequestFor(ScanOfBed(c.bed))).documents[0], c.bed.papers[0], 100);
+    }
+}
+
+TEST(MultiCrop, StraightensAlsoWherePixelsAreNotSquare)
+{
+    constexpr double ANGLE = 8;
+    const DrawnPage full = ScanOfBed({120, 90, 200, Format::GRAY, 18, 0, {{60, 45, 80, 50, ANGLE}}});
+    for (const auto &[nX, nY] : {std::pair(200, 100), {100, 200}}) {
+        SCOPED_TRACE(nX);
+        DrawnPage scan(full.Width() * nX / 200, full.Height() * nY / 200);
+        for (int y = 0; y < scan.Height(); ++y)
+            for (int x = 0; x < scan.Width(); ++x)
+                scan.Set(x, y, full.At(x * 200 / nX, y * 200 / nY));
+        scan.ni.InImage.XRes = std::uint16_t(nX);
+        scan.ni.InImage.YRes = std::uint16_t(nY);
+        scan.ni.InImage.BackgroundColor = 18;
+        const MultiCropAnswer answer = MultiCropDeskew(RequestFor(scan));
+        const DrawnPage page(answer.documents[0].page);
+        EXPECT_NEAR(answer.documents[0].fAngle, ANGLE, 0.3);
+        EXPECT_NEAR(page.Width() * 25.4 / nX, 80, 1);
+        EXPECT_NEAR(page.Height() * 25.4 / nY, 50, 1);
+        for (const int x : {4, page.Width() - 5})
+            for (const int y : {4, page.Height() - 5})
+                EXPECT_GT(page.At(x, y).Level(), 200);
+
+        const MultiCropAnswer whole = MultiCropDeskew(RequestFor(scan, MCD_STRAIGHTEN_SCAN));
+        const double dSin = std::sin(ANGLE * M_PI / 180), dCos = std::cos(ANGLE * M_PI / 180);
+        EXPECT_NEAR(whole.documents[0].page.nWidth * 25.4 / nX, 120 * dCos + 90 * dSin, 1);
+        EXPECT_NEAR(whole.documents[0].page.nHeight * 25.4 / nY, 120 * dSin + 90 * dCos, 1);
+    }
 }
 
 TEST(MultiCrop, TakesAllForOneDocumentUnlessSeveralAreAskedFor)
@@ -281,6 +329,20 @@ TEST(MultiCropDetectOnly, CountsAPhotoWithADarkMiddleOnce)
         ScanOfBed({.dWidth = 140, .dHeight = 140, .papers = {{70, 70, 100, 90}, {70, 70, 100, 20, 0, 60, false}}});
     EXPECT_EQ(MultiCropDeskew(RequestFor(scan)).nDocuments, 1);
     EXPECT_EQ(MultiCropDeskew(RequestFor(scan, MCD_DETECT_ONLY)).nDocuments, 1);
+}
+
+TEST(MultiCropDetectOnly, MovesTheCornerWithTheMargin)
+{
+    MultiCropRequest request = RequestFor(BedOfThree(), MCD_DETECT_ONLY);
+    const MultiCropAnswer plain = MultiCropDeskew(request);
+    request.AdjCrop_Left = 40;
+    request.AdjCrop_Top = 20;
+    const MultiCropAnswer widened = MultiCropDeskew(request);
+    for (int i = 0; i < 3; ++i) {
+        const double dSkew = plain.documents[i].fAngle * M_PI / 180;
+        EXPECT_NEAR(widened.documents[i].x, plain.documents[i].x - 40 * std::cos(dSkew) + 20 * std::sin(dSkew), 1);
+        EXPECT_NEAR(widened.documents[i].y, plain.documents[i].y - 40 * std::sin(dSkew) - 20 * std::cos(dSkew), 1);
+    }
 }
 
 TEST(MultiCropDetectOnly, TakesTheScanInBands)

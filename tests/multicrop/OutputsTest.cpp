@@ -1,5 +1,6 @@
 // The pages that the options make.
 #include "image/scale/Rotate.h"
+#include "multicrop/output/Output.h"
 #include "multicrop/output/Render.h"
 #include "support/Beds.h"
 #include "support/Scans.h"
@@ -161,27 +162,35 @@ TEST(MultiCropOptions, GiveColourInTheFormatAskedForAndGrayAsGray)
     EXPECT_EQ(MultiCropDeskew(request).documents[0].page.format, Format::GRAY);
 }
 
-TEST(MultiCropOptions, TrimTheBackingOffACardOnly)
+TEST(MultiCropOptions, TrimTheBackingOffACardOnlyAndLeaveTheMarginAskedFor)
 {
-    for (const double dWidth : {86.0, 95.0}) {
-        const DrawnPage scan = ScanOfBed({120, 80, 150, Format::RGB, 18, 3, {{60, 40, dWidth, 54}}});
-        MultiCropRequest request = RequestFor(scan);
-        const MultiCropAnswer tight = MultiCropDeskew(request);
-        request.AdjCrop_Left = request.AdjCrop_Top = request.AdjCrop_Right = request.AdjCrop_Bottom = 8;
-        const MultiCropAnswer wide = MultiCropDeskew(request);
-        EXPECT_NEAR(wide.documents[0].page.nWidth - tight.documents[0].page.nWidth, dWidth == 86 ? 0 : 16, 1);
-        EXPECT_NEAR(wide.documents[0].page.nHeight - tight.documents[0].page.nHeight, dWidth == 86 ? 0 : 16, 1);
-        EXPECT_EQ(DrawnPage(wide.documents[0].page).At(3, 300).Level() > 200, dWidth == 86);
-    }
+    constexpr int BACKING = 3, CARD = 508, CARD_HEIGHT = 319; // pixels
+    for (const int nWidth : {CARD, CARD + 60})
+        for (const int nMargin : {0, 8}) {
+            const int nRim = BACKING + nMargin, nLeft = nWidth == CARD ? nMargin : nRim;
+            const DrawnPage drawn = DrawnPage(nWidth + 2 * nRim, CARD_HEIGHT + 2 * nRim, Format::GRAY, 18)
+                                        .Fill(nRim, nRim, nWidth, CARD_HEIGHT, 230);
+            PageBuffer page = MakePage(drawn.Width(), drawn.Height());
+            CopyPixels(drawn.View(), page);
+            MultiCropRequest request = RequestFor(DrawnPage(1, 1, Format::GRAY, 18, 150));
+            request.AdjCrop_Left = request.AdjCrop_Top = request.AdjCrop_Right = request.AdjCrop_Bottom = nMargin;
+            TrimCard({request, page, 0, page});
+            EXPECT_EQ(page.nWidth, nWidth + 2 * nLeft);
+            EXPECT_EQ(page.nHeight, CARD_HEIGHT + 2 * nLeft);
+            EXPECT_EQ(DrawnPage(page).At(nLeft, nLeft), Colour(230));
+        }
 }
 
 // Calls inside(x, y, sx, sy, fx, fy) for the points of the range that have all four pixels in the scan.
-template <class Inside> void ForPointsInScan(const DrawnPage &scan, double theta, const Box &range, Inside inside)
+template <class Inside>
+void ForPointsInScan(const DrawnPage &scan, Resolution resolution, double theta, const Box &range, Inside inside)
 {
-    const int C = int(std::cos(theta) * 2048), S = int(std::sin(theta) * 2048);
+    const double dRatio = double(resolution.nX) / resolution.nY;
+    const int C = int(std::cos(theta) * 2048), S = int(std::sin(theta) / dRatio * 2048),
+              T = int(std::sin(theta) * dRatio * 2048);
     for (int y = range.top; y < range.bottom; ++y)
         for (int x = range.left; x < range.right; ++x) {
-            const int u = C * x - S * y, v = S * x + C * y;
+            const int u = C * x - T * y, v = S * x + C * y;
             if (u >= 0 && v >= 0 && u >> 11 <= scan.Width() - 2 && v >> 11 <= scan.Height() - 2)
                 inside(x - range.left, y - range.top, u >> 11, v >> 11, u & 2047, v & 2047);
         }
@@ -191,12 +200,20 @@ TEST(MultiCropRender, IsThePlainFormulaAlsoBeyondTheScan)
 {
     constexpr Box RANGE = {-30, -25, 101, 70};
     for (const Format format : {Format::GRAY, Format::RGB})
-        for (const double theta : {0.0, 0.0003, 0.02, -0.3, 0.8}) {
+        for (const auto &[theta, resolution] : {std::pair(0.0, Resolution{300, 300}),
+                                                {0.0003, {200, 200}},
+                                                {0.02, {100, 100}},
+                                                {-0.3, {300, 300}},
+                                                {0.8, {300, 300}},
+                                                {0.1, {200, 100}},
+                                                {-0.7, {100, 200}},
+                                                {0.7, {100, 400}}}) {
+            SCOPED_TRACE(theta);
             const DrawnPage scan = DrawnPage(77, 50, format, 128).AddNoise(128);
             const int nBytes = scan.View().PixelBytes();
             const Colour fill = format == Format::GRAY ? Colour(9) : Colour(9, 80, 200);
             DrawnPage expected(Width(RANGE), Height(RANGE), format, fill), page(Width(RANGE), Height(RANGE), format);
-            ForPointsInScan(scan, theta, RANGE, [&](int x, int y, int sx, int sy, int fx, int fy) {
+            ForPointsInScan(scan, resolution, theta, RANGE, [&](int x, int y, int sx, int sy, int fx, int fy) {
                 for (int c = 0; c < nBytes; ++c) {
                     const std::uint8_t *p = scan.View().Row(sy) + sx * nBytes + c, *q = p + 77 * nBytes;
                     expected.View().Row(y)[x * nBytes + c] =
@@ -205,16 +222,16 @@ TEST(MultiCropRender, IsThePlainFormulaAlsoBeyondTheScan)
                                      22);
                 }
             });
-            MCDDeskew(scan.View(), theta, {RANGE.left, RANGE.top}, {9, 80, 200}, page.View());
-            EXPECT_EQ(page.pixels, expected.pixels) << theta;
+            MCDDeskew(scan.View(), resolution, theta, {RANGE.left, RANGE.top}, {9, 80, 200}, page.View());
+            EXPECT_EQ(page.pixels, expected.pixels);
 
             page = expected = DrawnPage(77, 50, format);
-            ForPointsInScan(scan, theta, {-5, 8, 59, 39}, [&](int, int, int sx, int sy, int, int) {
+            ForPointsInScan(scan, resolution, theta, {-5, 8, 59, 39}, [&](int, int, int sx, int sy, int, int) {
                 for (int i = 0; i < 4; ++i)
                     expected.Set(sx + i % 2, sy + i / 2, scan.At(sx + i % 2, sy + i / 2));
             });
-            MCDChangeBackground(scan.View(), theta, {-5, 8, 60, 40}, page.View());
-            EXPECT_EQ(page.pixels, expected.pixels) << theta;
+            MCDChangeBackground(scan.View(), resolution, theta, {-5, 8, 60, 40}, page.View());
+            EXPECT_EQ(page.pixels, expected.pixels);
         }
 }
 } // namespace

@@ -155,16 +155,16 @@ Outcome DetectOnFlatbed(const Detection &call)
 DetectAnswer MeasureBands(const Detection &call, const CropRequest &request, bool bCarrierSheet)
 {
     const NIINIMAGE &in = call.frame.ni.InImage;
-    if (in.x >= in.Pixel || in.y >= in.Line) {
-        QM_LOG_FROM(LOG_API, call.place, "Error!! Wrong offset value. pNi->InImage.x=%d, pNi->InImage.y=%d\n", in.x,
-                    in.y);
-        return {BAD_DATA};
-    }
     const Format format = FormatOfSource(call.frame.ni);
     const std::int64_t llRowBytes = BytesOfPixels(in.Pixel, format);
     if (llRowBytes > INT32_MAX)
         return {NO_MEMORY};
     const auto unStride = std::uint32_t(std::max<std::int64_t>(in.BytesPerLine, llRowBytes));
+    if (BytesOfPixels(in.x, format) >= unStride) {
+        QM_LOG_FROM(LOG_API, call.place, "Error!! Wrong offset value. pNi->InImage.x=%d, pNi->InImage.y=%d\n", in.x,
+                    in.y);
+        return {BAD_DATA};
+    }
     const Buffer<std::uint8_t *> rows(ConvertMULTIBANDToImage2D_Offset(
         int(call.bands.size()), call.bands.data(), in.BitsPerPixel, in.x, in.y, in.Pixel, in.Line, unStride));
     if (!rows) {

@@ -19,9 +19,9 @@ bool MCDBoundaryFollowingAlgorithm(const Scene &scene, Documents &documents);
 
 // Its stages. Up to the fit a document has a label and a box in the label image, and nothing else.
 
-// Labels the outlines of more than so many steps. Both images are packed, and the marks are used up. When the labels
-// run out the search ends; but where all is one document, the last label and its box take in all further outlines.
-// False when there is no memory.
+// Labels the outlines of more than so many steps. Both images are packed. Marks change their value, but none becomes
+// backing. When the labels run out the search ends; but where all is one document, the last label and its box take in
+// all further outlines. False when there is no memory.
 bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, bool bOneDocument, Documents &blobs);
 int ContourListSize(const ConstPage &marks);
 

@@ -59,9 +59,13 @@ void AdjustRanges(const Scene &scene, Documents &documents)
             continue;
         const Box scan =
             BoxRound(Turn(-document.theta).Corners({0, 0, images.gray_image.nWidth, images.gray_image.nHeight}));
-        document.range = {std::clamp(range.left, scan.left, scan.right), std::clamp(range.top, scan.top, scan.bottom),
-                          std::clamp(range.right, scan.left, scan.right),
-                          std::clamp(range.bottom, scan.top, scan.bottom)};
+        range = {std::clamp(range.left, scan.left, scan.right), std::clamp(range.top, scan.top, scan.bottom),
+                 std::clamp(range.right, scan.left, scan.right), std::clamp(range.bottom, scan.top, scan.bottom)};
+        const Turn turn(document.theta); // the first corner moves along
+        const int dx = range.left - document.range.left, dy = range.top - document.range.top;
+        document.corners[0].x += dx * turn.dCos - dy * turn.dSin;
+        document.corners[0].y += dx * turn.dSin + dy * turn.dCos;
+        document.range = range;
     }
 }
 

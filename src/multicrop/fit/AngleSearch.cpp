@@ -75,12 +75,11 @@ class AngleSearch
             !bBetter && nSupport >= m_nMostSupport - 1 && OffSideLines() < ANGLE_STEP && !m_fit.request.IsIDCard;
         if (!bBetter && !bOfSideLines)
             return WidenExtremes();
-        if (bBetter)
-            best.turned = m_trial.turned;
         m_bPreferredTaken |= bOfSideLines;
         m_nMostSupport = std::max(m_nMostSupport, nSupport);
         m_nBestSupport = nSupport;
         best.dAngle = dAngle;
+        best.turned = m_trial.turned;
         best.extremes = m_trial.extremes;
         for (const Side side : SIDES)
             best.range[side] = EndsAtOutermostSample(side) ? m_trial.turned.bounds[side] : m_trial.lines[side];

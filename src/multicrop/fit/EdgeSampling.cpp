@@ -1,6 +1,6 @@
 // Points on the edges of a document in the gray image: in a window round its box some hundred rows and columns are
-// read from both ends up to the first pixels that are not backing. A neighbour that reaches into the window adds its
-// own edge. The window stays out of a margin of the scan that is bright, as the frame of the glass may be.
+// read from both ends up to the first pixels that are not backing. What else reaches into the window is passed over.
+// The window stays out of a margin of the scan that is bright, as the frame of the glass may be.
 #include "multicrop/fit/Fit.h"
 #include "multicrop/Logs.h"
 
@@ -54,14 +54,20 @@ std::optional<int> FirstDarkLineOfMargin(const Fit &fit, Side side)
     return std::nullopt;
 }
 
-// Five pixels of the label image and a margin outside the box, but within the image.
-int SideOfWindow(const Fit &fit, Side side)
+// The line of the gray image that lies five pixels of the label image and a margin outside a line of that.
+int Outside(const Fit &fit, Side side, int nLabelLine)
 {
     constexpr int EDGE_INSET = 5;
+    return Whole((nLabelLine - Inward(side) * EDGE_INSET) * fit.images.ScaleRatio.Across(side) -
+                 Inward(side) * fit.images.Margin(side));
+}
+
+// Outside the box, but within the image.
+int SideOfWindow(const Fit &fit, Side side)
+{
     const SideView gray(fit.gray, side);
     const bool bFine = IsFine(fit);
-    const int nRaw = Whole((fit.labelBox[side] - Inward(side) * EDGE_INSET) * fit.images.ScaleRatio.Across(side) -
-                           Inward(side) * fit.images.Margin(side));
+    const int nRaw = Outside(fit, side, fit.labelBox[side]);
     const bool bAtBorder =
         IsStart(side) ? nRaw < (bFine ? 3 : 2) : nRaw >= gray.nDepth - (bFine || side == RIGHT ? 2 : 1);
     const bool bAtRim = std::abs(fit.labelBox[side] - BorderOf(fit.labels)[side]) < 2;
@@ -131,6 +137,38 @@ int NearEnd(const Box &window, Side side)
     return std::abs(window[EndOf(side)] - GAPS * GapOfLines(window, side));
 }
 
+// Where to begin reading a line from this side. The corners of the window round a turned document may hold other
+// things: a line that meets one there before the document's own outline is read from just outside that outline, and one
+// that never meets it is left out.
+std::optional<int> StartOfLine(const Fit &fit, const Box &window, Side side, int nAlong)
+{
+    const AnalysisImages &images = fit.images;
+    const SideView labels(fit.labels, side), marks(images.Mark_background_image, side);
+    // Where the backing is gray, a mark without a label is more likely a piece of a document that has gray parts.
+    const auto IsOther = [&](int n, int nLine) {
+        return IsBlackBacking(fit.request) ? marks(n, nLine) != 0 : labels(n, nLine) != NO_LABEL;
+    };
+    // The label image begins behind the margin, with a frame of one pixel.
+    const auto ToLabels = [&](Side axis, int n, int nSize) {
+        const int nMargin = images.reduce[IsVertical(axis) ? LEFT : TOP];
+        return std::clamp(Whole(n / images.ScaleRatio.Across(axis)) - nMargin + 1, 1, nSize - 2);
+    };
+    const int nLine = ToLabels(StartOf(side), nAlong, labels.nLength);
+    const int nFirst = ToLabels(side, window[side], labels.nDepth),
+              nLast = ToLabels(side, window[Opposite(side)], labels.nDepth);
+    const auto [nLower, nUpper] = std::minmax(nFirst, fit.labelBox[side]); // the window may begin within the document
+    bool bOther = false;
+    for (int n = IsStart(side) ? nLower : nUpper; (nLast - n) * Inward(side) >= 0; n += Inward(side))
+        for (const int nBeside : {nLine, nLine - 1, nLine + 1}) { // the tip of a corner may show in the next line only
+            if (labels(n, nBeside) == fit.document.area_color) {
+                const int nOutside = Outside(fit, side, n);
+                return bOther && (nOutside - window[side]) * Inward(side) > 0 ? nOutside : window[side];
+            }
+            bOther |= (n - nFirst) * Inward(side) >= 0 && IsOther(n, nBeside);
+        }
+    return bOther ? std::nullopt : std::optional(window[side]);
+}
+
 // The lines stand half a gap closer near both ends, where the corners are, and half a gap wider between.
 void SampleBothEnds(const Fit &fit, Side start, EdgeSamples &samples)
 {
@@ -144,7 +182,12 @@ void SampleBothEnds(const Fit &fit, Side start, EdgeSamples &samples)
             nAlong -= nHalf;
 
         for (const Side side : {start, Opposite(start)}) {
-            const Walk inward = {window[side], window[Opposite(side)] + Inward(side), Inward(side)};
+            // All things on the scan belong to a single document that is asked for.
+            const std::optional<int> first =
+                fit.company == Company::ONE_ASKED ? window[side] : StartOfLine(fit, window, side, nAlong);
+            if (!first)
+                continue;
+            const Walk inward = {*first, window[Opposite(side)] + Inward(side), Inward(side)};
             const std::optional<int> edge = IsFine(fit)
                                                 ? FindFineEdge(fit, side, inward, nAlong, samples.backing)
                                                 : FindCoarseEdge({fit.gray, side}, inward, nAlong, samples.backing);

@@ -151,7 +151,7 @@ struct Extreme {
 struct BestAngle {
     double dAngle = 0; // that turns the document straight
     Box range = {};
-    TurnedSamples turned = {}; // where the angle of the side lines was preferred, by the best angle before it
+    TurnedSamples turned = {};
     PerSide<Extreme> extremes = {};
 };
 

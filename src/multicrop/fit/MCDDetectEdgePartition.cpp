@@ -47,6 +47,22 @@ bool DiffersAtBorder(const Fit &fit, const BestAngle &best)
     });
 }
 
+// A fibre at the edge of the document bends a line through its outline, but hardly the search. That in turn knows the
+// angle of a small document less well than the lines do, so it must differ by more than it may be off itself.
+bool AreLinesWrong(const Fit &fit, const BestAngle &best)
+{
+    constexpr double MOST_DEGREES = 0.5, DEEPEST_CUT_MM = 3;
+    constexpr int MOST_PIXELS = 8; // at the far end of the longer side
+    const Box &range = fit.document.range;
+    const double dOff = std::abs(fit.document.theta + best.dAngle);
+    if (Degrees(dOff) > MOST_DEGREES && dOff * std::max(Width(range), Height(range)) > MOST_PIXELS)
+        return true;
+    const Box byLines = BoxRound(Turn(fit.document.theta + best.dAngle).Corners(range));
+    return std::ranges::any_of(SIDES, [&](Side side) {
+        return (byLines[side] - best.range[side]) * Inward(side) > fit.PixelsAcross(side, DEEPEST_CUT_MM);
+    });
+}
+
 void RefineOnGrayImage(Fit &fit)
 {
     Document &document = fit.document;
@@ -61,10 +77,10 @@ void RefineOnGrayImage(Fit &fit)
     const EdgeSamples samples = SampleEdges(fit, backing);
     BestAngle best = SearchAngle(fit, samples);
     CorrectRange(fit, samples, best);
-    if (IsBlackBacking(fit.request) || fit.company != Company::SEVERAL)
+    if (IsBlackBacking(fit.request) || fit.company != Company::SEVERAL || AreLinesWrong(fit, best))
         return SetResult(document, -best.dAngle, best.range);
 
-    // Among several documents on a gray backing the side lines stand, except where the margin has hidden an edge.
+    // Among several documents on a gray backing good side lines stand, except where the margin has hidden an edge.
     LogChange(document, -best.dAngle, best.range);
     if (DiffersAtBorder(fit, best)) {
         document.theta = -best.dAngle;

@@ -1,5 +1,6 @@
 // From the scan to the marks: a gray image, a copy of it at about 100 dpi, the test area within the margins of that,
-// and a mark for each of its pixels that is not backing. Very fine scans are first reduced to 300 dpi.
+// and a mark for each of its pixels that is not backing. Scans that are very fine, or finer one way than the other, are
+// first brought to 300 dpi.
 #include "image/DebugImage.h"
 #include "image/scale/Resample.h"
 #include "multicrop/images/Images.h"
@@ -10,7 +11,8 @@ namespace multicrop
 namespace
 {
 constexpr Resolution WORK_RESOLUTION = {WORK_DPI, WORK_DPI};
-constexpr int FINEST_WHOLE_SCAN = 600; // dpi up to which a scan in one piece is analysed as it is
+constexpr int FINEST_WHOLE_SCAN = 600;   // dpi up to which a scan in one piece is analysed as it is
+constexpr int COARSEST_UNEVEN_SCAN = 50; // a copy of one that claims fewer dpi could take gigabytes
 
 constexpr LogWording REDUCE =
     Tagged("\n =>In MCDReduceTestArea <MCDReduce> \n ", "\n <=Out MCDReduceTestArea <MCDReduce> \n ");
@@ -127,7 +129,9 @@ bool MakeGray(const MultiCropRequest &request, AnalysisImages &images)
     const Pieces pieces(request);
     if (!pieces.bBanded)
         SaveDebugImage(0, pieces.pages[0], request.resolution, "MCD_in_raw_image.tif");
-    const bool bReduce = request.resolution.nX > (pieces.bBanded ? WORK_DPI : FINEST_WHOLE_SCAN);
+    const auto [nXRes, nYRes] = request.resolution;
+    const bool bUneven = nXRes != nYRes && std::min(nXRes, nYRes) >= COARSEST_UNEVEN_SCAN;
+    const bool bReduce = nXRes > (pieces.bBanded ? WORK_DPI : FINEST_WHOLE_SCAN) || bUneven;
     if (!(bReduce ? MakeGrayAt300dpi : MakeGrayAtOwnSize)(request, pieces, images))
         return false;
     images.gray_image = images.ownGray ? images.ownGray : pieces.pages[0];

@@ -1,5 +1,6 @@
 // On a black backing a straightened identity card often keeps a few lines of backing at its edges. They are cut off,
-// up to 8 mm deep, if what remains is still a card. The horizontal resolution serves for both directions.
+// up to 8 mm deep, if what remains is still a card. A margin that the caller has asked for is no part of the card, and
+// stays. The horizontal resolution serves for both directions.
 #include "image/DebugImage.h"
 #include "multicrop/Logs.h"
 #include "multicrop/output/Output.h"
@@ -53,19 +54,25 @@ int FirstBrightLine(const ConstPage &page, Side side, int nDepth)
 void TrimCard(const Output &output)
 {
     Page &page = output.page;
-    const int nDpi = output.request.resolution.nX;
-    const bool IsChinaIDCardSize = IsBlackBacking(output.request) &&
-                                   IsAtLeast(SMALLEST, page.nWidth, page.nHeight, nDpi) &&
-                                   IsAtMost(LARGEST, page.nWidth, page.nHeight, nDpi);
+    const MultiCropRequest &request = output.request;
+    const int nDpi = request.resolution.nX;
+    const Box margin = {std::max(request.AdjCrop_Left, 0), std::max(request.AdjCrop_Top, 0),
+                        std::max(request.AdjCrop_Right, 0), std::max(request.AdjCrop_Bottom, 0)};
+    const int nMarginsX = margin.left + margin.right, nMarginsY = margin.top + margin.bottom;
+    const int nCardWidth = page.nWidth - nMarginsX, nCardHeight = page.nHeight - nMarginsY;
+    const bool IsChinaIDCardSize = IsBlackBacking(request) && IsAtLeast(SMALLEST, nCardWidth, nCardHeight, nDpi) &&
+                                   IsAtMost(LARGEST, nCardWidth, nCardHeight, nDpi);
     QM_LOG(DRIVER_BARE, "\n IsChinaIDCardSize= %d\n", IsChinaIDCardSize);
     if (!IsChinaIDCardSize)
         return;
 
     Box card;
     for (const Side side : SIDES)
-        card[side] = FirstBrightLine(page, side, int(nDpi * TRIM_DEPTH));
+        card[side] = FirstBrightLine(page, side, int(nDpi * TRIM_DEPTH) + margin[side]) - Inward(side) * margin[side];
+    card = ClippedTo(card, BorderOf(page));
     const int newWidth = card.right - card.left + 1, newHeight = card.bottom - card.top + 1;
-    const bool ToDoModifySize = card != BorderOf(page) && IsAtLeast(SMALLEST, newWidth, newHeight, nDpi);
+    const bool ToDoModifySize =
+        card != BorderOf(page) && IsAtLeast(SMALLEST, newWidth - nMarginsX, newHeight - nMarginsY, nDpi);
     QM_LOG(DRIVER_BARE, "\n ToDoModifySize= %d\n", ToDoModifySize);
     if (!ToDoModifySize)
         return;

@@ -36,7 +36,8 @@ bool CutStraight(const Output &output, const Document &document)
     const Box &range = document.range;
     if (!output.Make(Width(range), Height(range)))
         return false;
-    MCDDeskew(output.scan, document.theta, {range.left, range.top}, output.Fill(), output.page);
+    MCDDeskew(output.scan, output.request.resolution, document.theta, {range.left, range.top}, output.Fill(),
+              output.page);
     return true;
 }
 
@@ -52,15 +53,18 @@ bool CutBox(const Output &output, const Box &box)
 bool StraightenScan(const Output &output, double theta)
 {
     const Turn turn(theta);
+    const auto [nXRes, nYRes] = output.request.resolution;
     const double dRight = output.scan.nWidth - 1, dBottom = output.scan.nHeight - 1;
+    const double dRise = dRight * (double(nYRes) / nXRes), dRun = dBottom * (double(nXRes) / nYRes);
     const auto Extent = [](double dFirst, double dSecond) {
         return std::minmax({0.0, dFirst, dSecond, dFirst + dSecond});
     };
-    const auto [dLeftmost, dRightmost] = Extent(dRight * turn.dCos, dBottom * turn.dSin);
-    const auto [dTopmost, dBottommost] = Extent(-dRight * turn.dSin, dBottom * turn.dCos);
+    const auto [dLeftmost, dRightmost] = Extent(dRight * turn.dCos, dRun * turn.dSin);
+    const auto [dTopmost, dBottommost] = Extent(-dRise * turn.dSin, dBottom * turn.dCos);
     if (!output.Make(Whole(dRightmost - dLeftmost), Whole(dBottommost - dTopmost)))
         return false;
-    MCDDeskewOnly(output.scan, theta, {Whole(dLeftmost), Whole(dTopmost)}, output.Fill(), output.page);
+    MCDDeskewOnly(output.scan, output.request.resolution, theta, {Whole(dLeftmost), Whole(dTopmost)}, output.Fill(),
+                  output.page);
     return true;
 }
 
@@ -70,7 +74,7 @@ bool SwitchBackgroundOfScan(const Output &output, const Documents &documents)
         return false;
     FillPage(output.page, output.Fill());
     for (const Document &document : documents)
-        MCDChangeBackground(output.scan, document.theta, document.range, output.page);
+        MCDChangeBackground(output.scan, output.request.resolution, document.theta, document.range, output.page);
     return true;
 }
 

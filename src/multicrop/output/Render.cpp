@@ -24,11 +24,19 @@ constexpr LogWording CHANGE_BACKGROUND =
 
 constexpr int BITS = 11, ONE = 1 << BITS, FRACTION = ONE - 1;
 
-// From one pixel of a row to the next: the cosine and the sine of the skew.
-Point StepOf(double theta)
+// From one pixel of the straightened frame to the next of its row, and of its column.
+struct Steps {
+    Point row, column;
+};
+
+// Where pixels are not square, the same length is one number of pixels across and another down.
+Steps StepsOf(double theta, Resolution resolution)
 {
     const Turn turn(theta);
-    return {int(turn.dCos * ONE), int(turn.dSin * ONE)};
+    const double dPixelsHigh = double(resolution.nY) / resolution.nX,
+                 dPixelsWide = double(resolution.nX) / resolution.nY;
+    const int nCos = int(turn.dCos * ONE);
+    return {{nCos, int(turn.dSin * dPixelsHigh * ONE)}, {int(-turn.dSin * dPixelsWide * ONE), nCos}};
 }
 
 // The part of a row whose points have all four pixels within the scan.
@@ -58,10 +66,11 @@ void KeepWithin(std::int64_t llStart, int nStep, std::int64_t llLimit, Walk &pix
     pixels = {FirstToReach(0), FirstToReach(llLimit)};
 }
 
-Stretch WithinScan(const ConstPage &scan, Point step, Point first, int nWidth)
+Stretch WithinScan(const ConstPage &scan, const Steps &steps, Point first, int nWidth)
 {
-    const std::int64_t u = std::int64_t(step.x) * first.x - std::int64_t(step.y) * first.y;
-    const std::int64_t v = std::int64_t(step.y) * first.x + std::int64_t(step.x) * first.y;
+    const Point step = steps.row;
+    const std::int64_t u = std::int64_t(step.x) * first.x + std::int64_t(steps.column.x) * first.y;
+    const std::int64_t v = std::int64_t(step.y) * first.x + std::int64_t(steps.column.y) * first.y;
     Walk pixels = {0, nWidth};
     KeepWithin(u, step.x, std::int64_t(scan.nWidth - 1) * ONE, pixels);
     KeepWithin(v, step.y, std::int64_t(scan.nHeight - 1) * ONE, pixels);
@@ -168,14 +177,13 @@ void FillRow(const Page &page, int y, int xFirst, int xEnd, Rgb fill)
         std::memcpy(pFirst + nDone, pFirst, std::min(nDone, nBytes - nDone));
 }
 
-void Straighten(const LogWording &wording, const ConstPage &scan, double theta, Point origin, Rgb fill,
+void Straighten(const LogWording &wording, const ConstPage &scan, const Steps &steps, Point origin, Rgb fill,
                 const Page &page)
 {
     const std::uint32_t unStart = Ticks();
     LogScope scope(LEVEL_STEP, LOG_HERE, wording);
-    const Point step = StepOf(theta);
     ForRows(page.nHeight, [&](int y) {
-        const Stretch stretch = WithinScan(scan, step, {origin.x, origin.y + y}, page.nWidth);
+        const Stretch stretch = WithinScan(scan, steps, {origin.x, origin.y + y}, page.nWidth);
         FillRow(page, y, 0, stretch.nFirst, fill);
         (page.IsColor() ? Mix<3> : Mix<1>)(scan, stretch, page.Row(y));
         FillRow(page, y, stretch.nFirst + stretch.nCount, page.nWidth, fill);
@@ -189,14 +197,14 @@ void FillPage(const Page &page, Rgb fill)
     ForRows(page.nHeight, [&](int y) { FillRow(page, y, 0, page.nWidth, fill); });
 }
 
-void MCDDeskew(const ConstPage &scan, double theta, Point origin, Rgb fill, const Page &page)
+void MCDDeskew(const ConstPage &scan, Resolution resolution, double theta, Point origin, Rgb fill, const Page &page)
 {
-    Straighten(DESKEW, scan, theta, origin, fill, page);
+    Straighten(DESKEW, scan, StepsOf(theta, resolution), origin, fill, page);
 }
 
-void MCDDeskewOnly(const ConstPage &scan, double theta, Point origin, Rgb fill, const Page &page)
+void MCDDeskewOnly(const ConstPage &scan, Resolution resolution, double theta, Point origin, Rgb fill, const Page &page)
 {
-    Straighten(DESKEW_ONLY, scan, theta, origin, fill, page);
+    Straighten(DESKEW_ONLY, scan, StepsOf(theta, resolution), origin, fill, page);
 }
 
 void MCDCropOnly(const ConstPage &scan, Point origin, const Page &page)
@@ -209,14 +217,15 @@ void MCDCropOnly(const ConstPage &scan, Point origin, const Page &page)
 
 // Each point of the range brings the four pixels round it, which leaves no gaps. The points that lie between the same
 // two rows of the scan are copied at once. Rows of the range overlap there, so they are not shared out.
-void MCDChangeBackground(const ConstPage &scan, double theta, const Box &range, const Page &page)
+void MCDChangeBackground(const ConstPage &scan, Resolution resolution, double theta, const Box &range, const Page &page)
 {
     const std::uint32_t unStart = Ticks();
     LogScope scope(LEVEL_STEP, LOG_HERE, CHANGE_BACKGROUND);
-    const Point step = StepOf(theta);
+    const Steps steps = StepsOf(theta, resolution);
+    const Point step = steps.row;
     const int nBytes = scan.PixelBytes();
     for (int y = range.top; y < range.bottom - 1; ++y)
-        for (Stretch rest = WithinScan(scan, step, {range.left, y}, Width(range) - 1); rest.nCount > 0;) {
+        for (Stretch rest = WithinScan(scan, steps, {range.left, y}, Width(range) - 1); rest.nCount > 0;) {
             const auto [u, v] = rest.at;
             const int nToNextRow = step.y > 0 ? FRACTION - (v & FRACTION) : v & FRACTION;
             const int nPoints = step.y == 0 ? rest.nCount : std::min(rest.nCount, nToNextRow / std::abs(step.y) + 1);

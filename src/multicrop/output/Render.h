@@ -9,12 +9,14 @@ namespace multicrop
 void FillPage(const Page &page, Rgb fill);
 
 // The page shows the straightened frame of a document with this skew, from the origin on; beyond the scan, the fill.
-void MCDDeskew(const ConstPage &scan, double theta, Point origin, Rgb fill, const Page &page);
-void MCDDeskewOnly(const ConstPage &scan, double theta, Point origin, Rgb fill, const Page &page); // for a whole scan
+void MCDDeskew(const ConstPage &scan, Resolution resolution, double theta, Point origin, Rgb fill, const Page &page);
+void MCDDeskewOnly(const ConstPage &scan, Resolution resolution, double theta, Point origin, Rgb fill,
+                   const Page &page); // for a whole scan
 
 // The page shows the scan from the origin on, and lies within it.
 void MCDCropOnly(const ConstPage &scan, Point origin, const Page &page);
 
 // The page has the size of the scan, and gets the pixels that the range covers, each in its own place.
-void MCDChangeBackground(const ConstPage &scan, double theta, const Box &range, const Page &page);
+void MCDChangeBackground(const ConstPage &scan, Resolution resolution, double theta, const Box &range,
+                         const Page &page);
 } // namespace multicrop

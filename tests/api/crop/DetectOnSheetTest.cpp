@@ -65,12 +65,14 @@ TEST_F(DetectOnSheet, MeasuresTheDocumentInItsCarrierSheetUnlessToldThereIsNone)
 TEST_F(DetectOnSheet, FindsTheSameInARegionAndInBands)
 {
     const DrawnPage scan = BareScan();
-    DrawnPage region = scan.AsRegion(13, 9);
-    const std::vector<int> expected = Numbers(Measure(scan).place, 13, 9);
-    EXPECT_EQ(Numbers(Measure(region).place), expected);
-    const Measured banded = Measure(region, TwoBandsOf(region));
-    EXPECT_EQ(banded.outcome, ONE_DOCUMENT);
-    EXPECT_EQ(Numbers(banded.place), expected);
+    for (const auto &[x, y] : {std::pair(13, 9), {scan.Width() + 2, scan.Height() + 3}}) {
+        DrawnPage region = scan.AsRegion(x, y);
+        const std::vector<int> expected = Numbers(Measure(scan).place, x, y);
+        EXPECT_EQ(Numbers(Measure(region).place), expected);
+        const Measured banded = Measure(region, TwoBandsOf(region));
+        EXPECT_EQ(banded.outcome, ONE_DOCUMENT);
+        EXPECT_EQ(Numbers(banded.place), expected);
+    }
 }
 
 TEST_F(DetectOnSheet, WidensAWholeScanButNotOneInBands)
