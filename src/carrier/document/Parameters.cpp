@@ -82,7 +82,8 @@ CropParameters cdcsSetCSParameters(CDCStateBank &bank, int IsCarrierSheet, int l
             TurnIntoSource(info);
         }
         if (!results.nErrorFlag)
-            made.nRequestHeight = cdcFindBottomCorner(info.nBorderPos, slant.dAngle, lSrcWidth, lSrcHeight);
+            made.nRequestHeight =
+                cdcFindBottomCorner(info.nBorderPos, slant.dAngle, bank.in.Resolutions(), lSrcWidth, lSrcHeight);
     }
     if (info.DoCropReferFront && !bank.in.IsRearSide)
         info.frontDocument = {info.nBorderPos, info.dBottomGap, made.nRequestHeight, IsCarrierSheet != SHEET_NONE,

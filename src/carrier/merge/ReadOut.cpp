@@ -34,6 +34,8 @@ int CleanBorders(const CDCSState &state, const Page &output)
     const CSMergeLayout &layout = state.layout;
     const bool bStacked = layout.FirstPlacement.cell.Width() == layout.nWidth;
     Resolution resolution = state.merge.resolution;
+    if (layout.FirstPlacement.nAngle % 180)
+        std::swap(resolution.nX, resolution.nY);
     (bStacked ? resolution.nY : resolution.nX) *= 2;
     return QMEdgeClean(output, resolution, ErosionOf(state.merge, cdcEngine().carrierSheetBank));
 }

@@ -86,14 +86,15 @@ void NoteRequest(const Side &work)
     merge.dEdgeFillBGFactorScale = cdcGetEdgeFillBGFactorScale();
 }
 
-// Once it is known whether the side lies in a sheet. The front settles how a merged image is turned.
+// Once it is known whether the side lies in a sheet. The front settles how a merged image is turned; a side that stays
+// alone has an angle of its own.
 void SettleMerge(const Side &work)
 {
     CSMergeInfo &merge = work.state.merge;
     const std::optional<MergeOptions> &asked = work.sheet.asked.merge;
     const bool bInSheet = QMGetIsCarrierSheet(), bFrontIsHeld = work.state.holders[CDC_FRONT].IsReady();
     merge.nIsMergeMode = asked && (!work.sheet.bMergeOnlySheets || bInSheet || bFrontIsHeld);
-    if (!asked || !work.bFollowsFront) {
+    if (!merge.nIsMergeMode || !work.bFollowsFront) {
         merge.lOrientationAngle = NearestRightAngle(work.settings.lOrientationAngle);
         merge.nRotateAngle[CDC_FRONT] = asked ? NearestRightAngle(asked->nFrontRotateAngle) : 0;
     }

@@ -23,5 +23,6 @@ struct GeometryResult {
 GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request);
 
 // The rows that the lowest corner needs below a source of this size. The points are source pixels.
-int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nWidth, int nHeight);
+int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, Resolution resolution, int nWidth,
+                        int nHeight);
 } // namespace crop

@@ -202,7 +202,7 @@ void AskForBottomCorner(PageGeometry &page)
         return;
     QM_LOG_AS(LOG_VALUES, "cdcCropDeskew", "cdcFindBottomCorner\n");
     page.RequestHeightLast = cdcFindBottomCorner(page.bank.info.nBorderPos, page.search.slant.dAngle,
-                                                 page.request.nWidth, page.request.nHeight);
+                                                 page.bank.in.Resolutions(), page.request.nWidth, page.request.nHeight);
 }
 
 // ---- A rear that refers to its front
@@ -225,8 +225,10 @@ CDCPoint OffsetOfRear(PageGeometry &page, const Points &mirrored)
         for (const CDCBorder border : {CDC_TOP, CDC_LEFT})
             own[border] = found[border] ? InSource(info, own[border]) : mirrored[border];
 
-    const CDCPoint rear = TopLeftCorner(own[CDC_TOP], own[CDC_LEFT], page.search.slant);
-    const CDCPoint front = TopLeftCorner(mirrored[CDC_TOP], mirrored[CDC_LEFT], page.search.slant);
+    const PixelSlant slant(page.search.slant.dAngle,
+                           page.request.nCDCUseCSBank ? CDC_SAMPLE_DPI : page.bank.in.Resolutions());
+    const CDCPoint rear = TopLeftCorner(own[CDC_TOP], own[CDC_LEFT], slant);
+    const CDCPoint front = TopLeftCorner(mirrored[CDC_TOP], mirrored[CDC_LEFT], slant);
     const auto Believed = [&](int nOffset, float fSourceScale) {
         const float fScale = page.request.nCDCUseCSBank ? 1 : fSourceScale;
         return std::abs(nOffset) > tr(fScale * 0.4f * float(info.SampleResolution) + 0.5f) ? 0 : nOffset;
@@ -356,7 +358,8 @@ void FallBackToGuess(PageGeometry &page)
     }
 }
 
-int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nWidth, int nHeight)
+int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, Resolution resolution, int nWidth,
+                        int nHeight)
 {
     const LogScope scope(LOG_VALUES, LOG_HERE);
     constexpr double LEAST_ANGLE = 1.5;
@@ -370,7 +373,8 @@ int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, int nW
     const int xBottom = Moved(points[CDC_BOTTOM].x, bLowAtLeft ? BOTTOM_SPARE : -BOTTOM_SPARE);
     const int yBottom = std::min(points[CDC_BOTTOM].y + BOTTOM_SPARE, nHeight - 1);
 
-    const double dSlope = std::tan(dAngle * -CDC_RADIANS), dSideSlope = -1 / dSlope;
+    const double dTangent = std::tan(dAngle * -CDC_RADIANS), dRowsOfColumn = double(resolution.nY) / resolution.nX;
+    const double dSlope = dTangent * dRowsOfColumn, dSideSlope = -dRowsOfColumn / dTangent;
     const int yCorner = tr(((onSide.y - xSide * dSideSlope) * dSlope - (yBottom - xBottom * dSlope) * dSideSlope) /
                            (dSlope - dSideSlope));
     return yCorner > nHeight ? yCorner - nHeight + 2 : 0;

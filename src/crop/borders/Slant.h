@@ -21,12 +21,27 @@ struct Slant {
     }
 };
 
+// The skew in pixels of the source. Samples are square, but these pixels are not where the two resolutions differ: a
+// turn then moves a point by other amounts across than down.
+struct PixelSlant {
+    double dAngle, dCos;
+    double dSinX, dSinY; // columns for each row, and rows for each column
+
+    PixelSlant(double dDegrees, Resolution resolution) : dAngle(dDegrees)
+    {
+        const Slant slant(dDegrees);
+        dCos = slant.dCos;
+        dSinX = slant.dSin * (double(resolution.nX) / resolution.nY);
+        dSinY = slant.dSin * (double(resolution.nY) / resolution.nX);
+    }
+};
+
 // Where the top and the left border meet that pass through these points.
-inline CDCPoint TopLeftCorner(CDCPoint top, CDCPoint left, const Slant &slant)
+inline CDCPoint TopLeftCorner(CDCPoint top, CDCPoint left, const PixelSlant &slant)
 {
-    const double dCos2 = slant.dCos * slant.dCos, dSin2 = slant.dSin * slant.dSin;
-    return {tr(left.x * dCos2 + top.x * dSin2 + (left.y - top.y) * slant.dCos * slant.dSin),
-            tr(left.y * dSin2 + top.y * dCos2 + (left.x - top.x) * slant.dCos * slant.dSin)};
+    const double dCos2 = slant.dCos * slant.dCos, dSin2 = slant.dSinX * slant.dSinY;
+    return {tr(left.x * dCos2 + top.x * dSin2 + (left.y - top.y) * slant.dCos * slant.dSinX),
+            tr(left.y * dSin2 + top.y * dCos2 + (left.x - top.x) * slant.dCos * slant.dSinY)};
 }
 
 // The sideways offset of a slanted line after so many cells, computed with 12 bits of fraction.

@@ -146,7 +146,9 @@ double ShorterLeg(const FoldLine &line, Resolution resolution)
 {
     if (line.dAtCorner < 0 || line.dSlope >= 0.01)
         return 0;
-    return line.dSlope >= -1 ? line.dAtCorner / resolution.nY : -line.dAtCorner / line.dSlope / resolution.nX;
+    const double dSlopeAt45Degrees = -double(resolution.nY) / resolution.nX;
+    return line.dSlope >= dSlopeAt45Degrees ? line.dAtCorner / resolution.nY
+                                            : -line.dAtCorner / line.dSlope / resolution.nX;
 }
 
 // The share of the triangle between the line and the corner that is not paper.

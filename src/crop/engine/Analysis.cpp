@@ -237,8 +237,8 @@ void cdcPrepareCardSearch(CDCStateBank &bank)
 CDCPoint cdcOriginInSource(const CDCStateBank &bank)
 {
     const int x = bank.out.CropPosX_Beg, y = bank.out.CropPosY_Beg;
-    const Slant slant(bank.Results().dSkewAngle);
-    return {rd(slant.dCos * x - slant.dSin * y), rd(slant.dCos * y + slant.dSin * x)};
+    const PixelSlant slant(bank.Results().dSkewAngle, bank.in.Resolutions());
+    return {rd(slant.dCos * x - slant.dSinX * y), rd(slant.dCos * y + slant.dSinY * x)};
 }
 
 CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCContSideSettings &side,

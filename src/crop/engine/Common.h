@@ -48,6 +48,12 @@ constexpr int rd(double dValue)
     return tr(dValue + 0.5);
 }
 
+// How many rows are as high as so many columns are wide.
+constexpr int RowsAsHighAs(int nColumns, Resolution resolution)
+{
+    return int(std::int64_t(nColumns) * resolution.nY / resolution.nX);
+}
+
 constexpr Rgb RgbOfLevel(int nLevel)
 {
     return {std::uint8_t(nLevel), std::uint8_t(nLevel), std::uint8_t(nLevel)};

@@ -73,8 +73,9 @@ int MakeColumnTables(Preprocessing &work)
     CDCIn &in = work.in;
     const SourceRows &rows = work.page.rows;
     const int nMargin = std::max(8, in.XResolution), nKeptRows = work.bank.Run().topExImage.nHeight;
-    // Fewer rows follow a page than it has columns.
-    const std::uint64_t unRows = std::uint64_t(nKeptRows) + rows.nHeight + rows.nWidth;
+    // What follows a page is less high than the page is wide.
+    const std::uint64_t unRows =
+        std::uint64_t(nKeptRows) + rows.nHeight + RowsAsHighAs(rows.nWidth, work.page.resolution);
     const std::uint64_t unBytes = unRows + rows.nWidth + 2 * nMargin;
     in.pCalLLOI = Keep(MakeBufferRetry<std::uint8_t>(unBytes, ZERO_FILLED));
     if (!in.pCalLLOI)

@@ -96,9 +96,9 @@ BackingTest::BackingTest(const CDCStateBank &bank, const JoinedSource &source)
       m_nSampleRows(bank.info.SampleHeight + bank.info.SmpHeightMemDiff),
       m_regionStep{tr((1 << REGION_BITS) / bank.info.fScaleX), tr((1 << REGION_BITS) / bank.info.fScaleY)},
       m_sampleStep{rd(POSITION_ONE / bank.info.fScaleX), rd(POSITION_ONE / bank.info.fScaleY)},
-      m_turn(FixedTurnOf(bank.doc.dDocAngle)), m_nPollStep(std::max(rd(0.006 * bank.in.XResolution), 1)),
-      m_nPolled(rd(0.05 * bank.in.XResolution)), m_nRowVote(rd((2 * m_nPolled + 1) * 0.85)),
-      m_nSideVote(rd(m_nPolled * 0.95))
+      m_turn(FixedTurnOf({bank.doc.dDocAngle, bank.in.Resolutions()})),
+      m_nPollStep(std::max(rd(0.006 * bank.in.XResolution), 1)), m_nPolled(rd(0.05 * bank.in.XResolution)),
+      m_nRowVote(rd((2 * m_nPolled + 1) * 0.85)), m_nSideVote(rd(m_nPolled * 0.95))
 {
 }
 
@@ -127,8 +127,8 @@ bool BackingTest::IsOutsideRectangle(CDCPoint pixel) const
 {
     const CDCDocInfo &doc = m_bank.doc;
     const std::int64_t dx = pixel.x - doc.nDocOriginX, dy = pixel.y - doc.nDocOriginY;
-    const std::int64_t llAcross = (m_turn.nCos * dx + m_turn.nSin * dy) >> POSITION_BITS;
-    const std::int64_t llDown = (m_turn.nCos * dy - m_turn.nSin * dx) >> POSITION_BITS;
+    const std::int64_t llAcross = (m_turn.nCos * dx + m_turn.nSinX * dy) >> POSITION_BITS;
+    const std::int64_t llDown = (m_turn.nCos * dy - m_turn.nSinY * dx) >> POSITION_BITS;
     return llAcross < 0 || llAcross >= doc.nDocWidth || llDown < 0 || llDown >= doc.nDocHeight;
 }
 

@@ -11,13 +11,12 @@ constexpr int POSITION_BITS = 11, POSITION_ONE = 1 << POSITION_BITS; // the frac
 
 // The skew in such fractions.
 struct FixedTurn {
-    int nSin, nCos;
+    int nSinX, nSinY, nCos;
 };
 
-inline FixedTurn FixedTurnOf(double dAngle)
+inline FixedTurn FixedTurnOf(const PixelSlant &slant)
 {
-    const Slant slant(dAngle);
-    return {tr(slant.dSin * POSITION_ONE), tr(slant.dCos * POSITION_ONE)};
+    return {tr(slant.dSinX * POSITION_ONE), tr(slant.dSinY * POSITION_ONE), tr(slant.dCos * POSITION_ONE)};
 }
 
 struct Span {

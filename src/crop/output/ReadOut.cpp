@@ -25,8 +25,9 @@ struct Part {
 Part Inset(const CDCStateBank &bank, double dInches)
 {
     const int nWidth = bank.out.OutWidth, nHeight = bank.out.OutHeight;
-    const int dx = std::clamp(rd(bank.in.XResolution * dInches), 0, nWidth - 1);
-    const int dy = std::clamp(rd(bank.in.YResolution * dInches), 0, nHeight - 1);
+    const Resolution resolution = OutputResolution(bank);
+    const int dx = std::clamp(rd(resolution.nX * dInches), 0, nWidth - 1);
+    const int dy = std::clamp(rd(resolution.nY * dInches), 0, nHeight - 1);
     return {dx, dy, std::max(nWidth - 2 * dx, 1), std::max(nHeight - 2 * dy, 1)};
 }
 
@@ -36,7 +37,7 @@ FoundCard FindCard(const CDCStateBank &bank, const Page &output)
     if (!info.SeeksCard())
         return {.nMessage = MSG_SUCCESS};
     const Part searched = Inset(bank, bank.Results().dExtraMargin - CARD_SEARCH_MARGIN);
-    FoundCard card = QMLaminatorFixedSize(searched.Of(output), bank.in.Resolutions(),
+    FoundCard card = QMLaminatorFixedSize(searched.Of(output), OutputResolution(bank),
                                           {info.DetectDocType, cdcEngine().finder, info.DetectDocLong,
                                            info.DetectDocShort, info.DetectDocBorderL, info.DetectDocBorderS});
     card.x += searched.x;
@@ -101,7 +102,7 @@ int ErodeBorders(const CDCStateBank &bank, const Page &page, const ConstPage &ma
     if (bUnlimited)
         QM_LOG_AS(LOG_VALUES, READ_OUT, "Enable nSetPadColor by setting nIsUnlimit = 1.\n");
     QM_LOG_AS(LOG_INNER, READ_OUT, "cdcErodeDarkBorder%s\n", mask ? "" : " wo pbyOutMaskROI");
-    return cdcErodeDarkBorder(page, bank.in.Resolutions(),
+    return cdcErodeDarkBorder(page, OutputResolution(bank),
                               {.bAdaptive = info.AdaptiveMode,
                                .bStrong = info.DoErodeDarkBorder == DARK_BORDERS_TORN,
                                .bUnlimited = bUnlimited,
@@ -119,7 +120,7 @@ int ErodeBorders(const CDCStateBank &bank, const Page &page, const ConstPage &ma
 
 bool HasCutCorners(const CDCStateBank &bank, const ConstPage &mask)
 {
-    const DogEarResult corners = QMDetectDogEar(mask, bank.in.Resolutions(),
+    const DogEarResult corners = QMDetectDogEar(mask, OutputResolution(bank),
                                                 {.dLength = bank.info.dCutCornersShortSideLength,
                                                  .fill = {OUT_PADDING, OUT_PADDING, OUT_PADDING},
                                                  .backing = {OUT_BACKING, OUT_BACKING, OUT_BACKING},
@@ -170,9 +171,10 @@ int CheckPages(const CDCStateBank &bank, const SourceRows &page, const Page &out
 
 int KeepFollowingRows(CDCIn &in, SourceRows following)
 {
-    if (following.nHeight > following.nWidth / 2) {
+    const int nMostRows = RowsAsHighAs(following.nWidth / 2, in.Resolutions());
+    if (following.nHeight > nMostRows) {
         QM_LOG_AS(LOG_API, READ_OUT, "Warning!!Set the maximum srcBottomHeight to 0.5*srcWidth.\n");
-        following.nHeight = following.nWidth / 2;
+        following.nHeight = nMostRows;
     }
     QM_LOG_AS(LOG_INNER, READ_OUT, "cdcSetTopImageNext\n");
     return cdcSetTopImageNext(in, following);

@@ -52,8 +52,8 @@ SourceLine LineOfRow(const Rendering &job, int nRow)
     constexpr CDCPoint STEPS[] = {{1, 0}, {0, -1}, {-1, 0}, {0, 1}};
     const CDCPoint first = firsts[out.nOutRotation / 90], step = STEPS[out.nOutRotation / 90];
     const std::int64_t x = std::int64_t(out.CropPosX_Beg) + first.x, y = std::int64_t(out.CropPosY_Beg) + first.y;
-    const auto [nSin, nCos] = job.turn;
-    return {x * nCos - y * nSin, x * nSin + y * nCos, step.x * nCos - step.y * nSin, step.x * nSin + step.y * nCos};
+    const auto [nSinX, nSinY, nCos] = job.turn;
+    return {x * nCos - y * nSinX, x * nSinY + y * nCos, step.x * nCos - step.y * nSinX, step.x * nSinY + step.y * nCos};
 }
 
 // ---- Calibration lines
@@ -211,7 +211,7 @@ void RepaintWithDocumentColor(CDCStateBank &bank, const Page &output, RenderedPa
 {
     const ConstPage mask = bank.out.outMaskROI;
     BGPColors colors;
-    if (QMBGPColorDetection(output, bank.in.Resolutions(), {.nMaxColorCount = 1, .mask = mask}, colors) !=
+    if (QMBGPColorDetection(output, OutputResolution(bank), {.nMaxColorCount = 1, .mask = mask}, colors) !=
             MSG_SUCCESS ||
         colors.nCount == 0) {
         QM_LOG(LOG_API, "Warning!! - Detect document background failed!\n");
@@ -255,7 +255,8 @@ int RenderWindow(CDCStateBank &bank, const SourceRows &page, const Page &output,
     }
     MakeMask(bank);
     QM_LOG(LOG_VALUES, "Call cdcThread_GetOutputImage%s with %d threads.\n", backing ? "WithBgSwitch" : "", 1);
-    cdcThread_GetOutputImage({bank, source, interpolation, FixedTurnOf(bank.out.dOutSkewAngle[bank.in.IsRearSide]),
+    const PixelSlant slant(bank.out.dOutSkewAngle[bank.in.IsRearSide], bank.in.Resolutions());
+    cdcThread_GetOutputImage({bank, source, interpolation, FixedTurnOf(slant),
                               CalibratedAreaOf(bank.in.calibration, source), backing, output, bank.out.outMaskROI,
                               padding});
     return MSG_SUCCESS;
@@ -269,6 +270,12 @@ void LogPadding(const LogPlace &place, const RenderedPadding &padding)
 }
 
 } // namespace
+
+Resolution OutputResolution(const CDCStateBank &bank)
+{
+    const auto [nX, nY] = bank.in.Resolutions();
+    return bank.out.nOutRotation % 180 ? Resolution{nY, nX} : Resolution{nX, nY};
+}
 
 Rgb ColorOnPage(Rgb color, Format format)
 {

@@ -13,6 +13,9 @@ inline int OutputLuminance(const std::uint8_t *pPixel, const PixelLayout &layout
     return (612 * pPixel[layout.nRed] + 1202 * pPixel[layout.nGreen] + 233 * pPixel[layout.nBlue]) >> 11;
 }
 
+// That of the page in hand, the other way round where the output lies on its side.
+Resolution OutputResolution(const CDCStateBank &bank);
+
 // Renders the window of bank.out from the page and the rows kept above and below it. What lies outside them is padding,
 // and with DoSwitchBackground so is all the backing. Where they are wanted, the output's mask and the colour of the
 // paper are left in the bank. MSG_SUCCESS or MSG_LOWMEMORY.

@@ -18,56 +18,54 @@ bool IsOnItsSide(const CDCOut &out)
 
 bool CanBeDocument(const CDCStateBank &bank, const Box &box)
 {
-    const int nWidth = IsOnItsSide(bank.out) ? box.Height() : box.Width();
-    const int nHeight = IsOnItsSide(bank.out) ? box.Width() : box.Height();
-    return nWidth >= tr(CDC_LEAST_SIDE * float(bank.in.XResolution)) &&
-           nHeight >= tr(CDC_LEAST_SIDE * float(bank.in.YResolution)) && std::max(nWidth, nHeight) <= CDC_LARGEST_SIDE;
+    return box.Width() >= tr(CDC_LEAST_SIDE * float(bank.in.XResolution)) &&
+           box.Height() >= tr(CDC_LEAST_SIDE * float(bank.in.YResolution)) &&
+           std::max(box.Width(), box.Height()) <= CDC_LARGEST_SIDE;
 }
 
-Box StraightenedDocument(const PerBorder<CDCPoint> &points, const Slant &slant)
+Box StraightenedDocument(const PerBorder<CDCPoint> &points, const PixelSlant &slant)
 {
-    const auto Column = [&](CDCPoint point) { return tr(point.x * slant.dCos + point.y * slant.dSin); };
-    const auto Row = [&](CDCPoint point) { return tr(point.y * slant.dCos - point.x * slant.dSin); };
+    const auto Column = [&](CDCPoint point) { return tr(point.x * slant.dCos + point.y * slant.dSinX); };
+    const auto Row = [&](CDCPoint point) { return tr(point.y * slant.dCos - point.x * slant.dSinY); };
     return {Column(points[CDC_LEFT]), Row(points[CDC_TOP]), Column(points[CDC_RIGHT]), Row(points[CDC_BOTTOM])};
 }
 
-CDCPoint InSource(int x, int y, const Slant &slant)
+CDCPoint InSource(int x, int y, const PixelSlant &slant)
 {
-    return {tr(x * slant.dCos - y * slant.dSin), tr(x * slant.dSin + y * slant.dCos)};
+    return {tr(x * slant.dCos - y * slant.dSinX), tr(x * slant.dSinY + y * slant.dCos)};
 }
 
 // For the analysis of the next page, which wipes this sheet's bottom edge from its map.
-void NoteBottomEdge(CDCStateBank &bank, const Box &document, const Slant &slant, int nHeight)
+void NoteBottomEdge(CDCStateBank &bank, const Box &document, const PixelSlant &slant, int nHeight)
 {
     const CDCPoint corner = InSource(document.nRight, document.nBottom, slant);
     const int nOffset = tr(bank.in.YResolution * bank.info.dBottomGap) - nHeight;
-    bank.Results().nLastImageBottomLeftPos = nOffset + rd(corner.y - std::tan(-slant.dAngle * CDC_RADIANS) * corner.x);
+    const double dSlope = std::tan(-slant.dAngle * CDC_RADIANS) * (double(bank.in.YResolution) / bank.in.XResolution);
+    bank.Results().nLastImageBottomLeftPos = nOffset + rd(corner.y - dSlope * corner.x);
     bank.Results().nLastImageBottomPos =
-        nOffset + (slant.dAngle > 0 ? rd(corner.y - document.Width() * slant.dSin) : corner.y);
+        nOffset + (slant.dAngle > 0 ? rd(corner.y - document.Width() * slant.dSinY) : corner.y);
 }
 
-Box WithRoomForSmallDocument(const CDCStateBank &bank, const Box &document, const Slant &slant)
+Box WithRoomForSmallDocument(const CDCStateBank &bank, const Box &document, const PixelSlant &slant)
 {
     const CDCIn &in = bank.in;
-    const bool bWide =
-        IsOnItsSide(bank.out) ? document.Width() >= document.Height() : document.Width() > document.Height();
     const double dLength =
-        bWide ? double(document.Width()) / in.XResolution : double(document.Height()) / in.YResolution;
+        std::max(double(document.Width()) / in.XResolution, double(document.Height()) / in.YResolution);
     if (dLength >= bank.info.dExtraCropCompensationDocMax)
         return document;
     const double dRoom = bank.info.dExtraCropCompensation;
     return document.Widened(rd(in.XResolution * dRoom / slant.dCos), rd(in.YResolution * dRoom / slant.dCos));
 }
 
-Box RoundTurnedScan(int nWidth, int nHeight, const Slant &slant)
+Box RoundTurnedScan(int nWidth, int nHeight, const PixelSlant &slant)
 {
-    const double dSin = slant.dSin, dCos = slant.dCos;
-    if (slant.dAngle >= 0)
-        return {tr(nHeight * dSin), 0, tr(nWidth * dCos), tr(nHeight * dCos - nWidth * dSin)};
-    return {0, tr(-nWidth * dSin), tr(nHeight * dSin + nWidth * dCos), tr(nHeight * dCos)};
+    const auto [dAngle, dCos, dSinX, dSinY] = slant;
+    if (dAngle >= 0)
+        return {tr(nHeight * dSinX), 0, tr(nWidth * dCos), tr(nHeight * dCos - nWidth * dSinY)};
+    return {0, tr(-nWidth * dSinY), tr(nHeight * dSinX + nWidth * dCos), tr(nHeight * dCos)};
 }
 
-Box RoundSkewedDocument(const CDCStateBank &bank, const Box &document, const Slant &slant, const Box &scan)
+Box RoundSkewedDocument(const CDCStateBank &bank, const Box &document, const PixelSlant &slant, const Box &scan)
 {
     const CDCPoint topLeft = InSource(document.nLeft, document.nTop, slant);
     const CDCPoint topRight = InSource(document.nRight, document.nTop, slant);
@@ -86,7 +84,7 @@ struct Cut {
     double dAngle = 0; // by which it is turned
 };
 
-Cut CutByMode(CDCStateBank &bank, const Box &document, const Slant &slant, const Box &scan)
+Cut CutByMode(CDCStateBank &bank, const Box &document, const PixelSlant &slant, const Box &scan)
 {
     const CDCInfo &info = bank.info;
     if (info.DoCrop && info.DoDeskew)
@@ -130,7 +128,7 @@ int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int 
     bank.out.nOutRotation = NearestRightAngle(nRotateAngle);
     if (!bank.info.DoDeskew && std::abs(results.dSkewAngle) < LEAST_UPRIGHT_SKEW)
         results.dSkewAngle = 0;
-    const Slant slant(results.dSkewAngle);
+    const PixelSlant slant(results.dSkewAngle, bank.in.Resolutions());
     const Box scan = {0, -std::max(bank.in.nTopNextLines, 0), nWidth, nHeight};
     const Box document = StraightenedDocument(bank.info.nBorderPos, slant);
 

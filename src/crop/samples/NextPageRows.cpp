@@ -23,7 +23,7 @@ int KeepRows(const CDCIn &in, const SourceRows &rows, LastingPage &kept)
 int cdcSetTopExImageNext(CDCIn &in, const SourceRows &area)
 {
     LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
-    const int nRows = std::min(area.nWidth / 4, area.nHeight);
+    const int nRows = std::min(RowsAsHighAs(area.nWidth / 4, in.Resolutions()), area.nHeight);
     return scope.Out(KeepRows(in, area.Rows(area.nHeight - nRows, nRows), in.side[in.IsRearSide].topExImageNext));
 }
 

@@ -1,5 +1,6 @@
 #include "api/crop/CropTestSupport.h"
 #include "crop/cleanup/DrawnCards.h"
+#include "support/OtherResolution.h"
 
 namespace
 {
@@ -38,6 +39,16 @@ TEST_P(IDCardExport, NamesTheOneSideThatItIsGivenAlsoAfterATurn)
         EXPECT_EQ(sides.outcome, (Outcome{0, SS_TAIWANIDCARDFRONT}));
         ASSERT_TRUE(sides.second);
         EXPECT_NEAR(sides.second.Width() + sides.second.Height(), ID_CARD_WIDTH + ID_CARD_HEIGHT, 16);
+    }
+}
+
+TEST_P(IDCardExport, FindsTheCardInPixelsThatAreNotSquareAlsoAfterATurn)
+{
+    for (const int nRotate : {ROTATE_DESKEW, ROTATE_DESKEW_90}) {
+        DrawnPage scan = ToBeCropped(AtResolution(ScanOf(IDCardInPouch(true), {.dAngle = 2}), 100, 200));
+        scan.ni.OutImage.EdgeCleanup = EDGE_TAIWANIDCARD;
+        scan.ni.OutImage.Rotate = std::uint8_t(nRotate);
+        EXPECT_EQ(Crop(scan).outcome, (Outcome{0, SS_TAIWANIDCARDFRONT})) << nRotate;
     }
 }
 

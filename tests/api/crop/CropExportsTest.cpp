@@ -1,6 +1,7 @@
 #include "api/crop/CropTestSupport.h"
 #include "base/Threads.h"
 #include "support/DebugLog.h"
+#include "support/OtherResolution.h"
 #include "support/Scans.h"
 #include "support/ScarceMemory.h"
 #include "support/ShortBuffer.h"
@@ -52,6 +53,18 @@ TEST_P(DeskewCropTest, GivesTheSheetBackStraightAndAlone)
         EXPECT_EQ(cropped.outcome, SUCCESS);
         EXPECT_NEAR(cropped.found.SkewAngle, c.how.dAngle, 0.2);
         ExpectSheet(cropped.page, WIDTH, HEIGHT);
+    }
+}
+
+TEST_P(DeskewCropTest, StraightensPixelsThatAreNotSquare)
+{
+    for (const auto &[nXRes, nYRes, dAngle] : {std::tuple(200, 100, 5.0), {100, 200, -7.0}}) {
+        SCOPED_TRACE(nXRes);
+        const DrawnPage scan = AtResolution(SkewedScan(Format::GRAY, {.dAngle = dAngle}), nXRes, nYRes);
+        DrawnPage page = Crop(ToBeCropped(scan)).page;
+        ASSERT_TRUE(page);
+        page.ni.InImage.YRes = std::uint16_t(nYRes);
+        ExpectSheet(AtResolution(page, 200, 200), WIDTH, HEIGHT);
     }
 }
 

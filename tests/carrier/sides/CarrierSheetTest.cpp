@@ -203,6 +203,19 @@ TEST_F(CarrierSheetCrop, MergesNoBareSheetAndNoEmptyPage)
     }
 }
 
+TEST_F(CarrierSheetCrop, TurnsTheRearOfABareSheetByItsOwnAngle)
+{
+    DrawnPage scan = ToBeCropped(ScanOf(MarkedSheet(600, 800)));
+    scan.ni.InImage.ScanType = DUPLEX;
+    scan.ni.OutImage.Merge2Side = MERGE_SIDES;
+    scan.ni.OutImage.AutoCrop = AUTOCROP_CROP;
+    ExpectSheet(Crop(scan).page, 600, 800);
+    scan.ni.InImage.CurPages = 2;
+    scan.ni.OutImage.Rotate = ROTATE_DESKEW_180;
+    const DrawnPage rear = Crop(scan).page;
+    EXPECT_LT(rear.At(rear.Width() - 100, rear.Height() - 100).Level(), 20);
+}
+
 TEST_F(CarrierSheetCrop, KeepsTheFrontWhateverBecomesOfTheRear)
 {
     PerSide<DrawnPage> scans =

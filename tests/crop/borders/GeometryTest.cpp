@@ -154,10 +154,14 @@ TEST(PageGeometry, ACarrierSheetKeepsItsSidesOfEachStage)
 TEST(PageGeometry, AsksForTheRowsOfTheLowestCorner)
 {
     constexpr PerBorder<CDCPoint> POINTS = {{{1000, 50}, {110, 1500}, {1889, 1500}, {1000, 2990}}};
-    EXPECT_EQ(cdcFindBottomCorner(POINTS, 1.49, 2000, 3000), 0);
-    EXPECT_EQ(cdcFindBottomCorner(POINTS, 1.5, 2000, 3000), 24);
-    EXPECT_EQ(cdcFindBottomCorner(POINTS, -1.5, 2000, 3000), 24);
-    EXPECT_EQ(cdcFindBottomCorner(POINTS, 1.5, 2000, 3100), 0);
+    EXPECT_EQ(cdcFindBottomCorner(POINTS, 1.49, {300, 300}, 2000, 3000), 0);
+    EXPECT_EQ(cdcFindBottomCorner(POINTS, 1.5, {300, 300}, 2000, 3000), 24);
+    EXPECT_EQ(cdcFindBottomCorner(POINTS, -1.5, {300, 300}, 2000, 3000), 24);
+    EXPECT_EQ(cdcFindBottomCorner(POINTS, 1.5, {300, 300}, 2000, 3100), 0);
+
+    constexpr PerBorder<CDCPoint> HALF_THE_ROWS = {{{1000, 25}, {110, 750}, {1889, 750}, {1000, 1495}}};
+    EXPECT_EQ(cdcFindBottomCorner(POINTS, 9, {300, 300}, 2000, 3000), 107);
+    EXPECT_EQ(cdcFindBottomCorner(HALF_THE_ROWS, 9, {300, 150}, 2000, 1500), 54);
 }
 
 } // namespace

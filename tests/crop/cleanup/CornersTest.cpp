@@ -132,6 +132,14 @@ TEST(DogEar, CountsFromTheLengthAskedFor)
         }
 }
 
+TEST(DogEar, CountsItsShorterLegOnPaper)
+{
+    DrawnPage page(300, 700, Format::GRAY, 220); // at 100 x 200 dots per inch the fold measures 0.6 x 0.5 inch
+    TakeCorners(page, 1, 100, [](int x, int y) { return 5 * x + 3 * y < 300; });
+    EXPECT_TRUE(QMDetectDogEar(page.View(), {100, 200}, {0, 0.48, {255, 255, 255}, {25, 25, 25}}).bFound);
+    EXPECT_FALSE(QMDetectDogEar(page.View(), {100, 200}, {0, 0.56, {255, 255, 255}, {25, 25, 25}}).bFound);
+}
+
 TEST(DogEar, ShowsInTheFillColourAndInAMask)
 {
     DrawnPage page(300, 300, Format::GRAY, 200, 100);

@@ -53,8 +53,9 @@ TEST(CropInterpolation, GivesTheSameBytesInVectorsAndStaysWithinItsBuffers)
                 const auto Position = [&](int nSize) {
                     return nSize * POSITION_ONE - 1 - int(random() % ((n % 3 ? nSize : 4) * POSITION_ONE));
                 };
-                const auto [nSin, nCos] = FixedTurnOf(n % 2 ? dAngle : -dAngle);
-                const SourceLine line = {Position(c.nWidth) - 200 * nCos, Position(c.nHeight) - 200 * nSin, nCos, nSin};
+                const auto [nSinX, nSinY, nCos] = FixedTurnOf({n % 2 ? dAngle : -dAngle, {1, n % 5 ? 1 : 3}});
+                const SourceLine line = {Position(c.nWidth) - 200 * nCos, Position(c.nHeight) - 200 * nSinY, nCos,
+                                         nSinY};
                 const Span pixels = line.Within({0, 400}, source.Columns(), source.rows);
                 ASSERT_NO_FATAL_FAILURE(
                     ExpectSameAsOneByOne(interpolation, line, pixels, PageAtEnd(outputMemory, pixels.nEnd, 1, c.to)));

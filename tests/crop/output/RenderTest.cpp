@@ -218,6 +218,11 @@ TEST(SwitchedBacking, IsWhatLiesOutsideTheDocumentsRectangle)
         EXPECT_TRUE(scene.IsSwitched(x, y));
     EXPECT_FALSE(scene.IsSwitched(20, 10));
     EXPECT_FALSE(scene.IsSwitched(119, 39));
+
+    scene.doc.dDocAngle = -10; // the top border falls by half as many rows as at 300 x 300
+    scene.in.YResolution = 150;
+    EXPECT_TRUE(scene.IsSwitched(110, 16));
+    EXPECT_FALSE(scene.IsSwitched(110, 20));
 }
 
 TEST(SwitchedBacking, ReadsTheRegionFromTheKeptRowsThatWereSampled)

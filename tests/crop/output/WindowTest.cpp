@@ -12,6 +12,8 @@ using Window = std::array<int, 4>;
 
 // A document of 600 x 900 pixels on a scan of 1000 x 1200 at 300 dpi.
 struct Analysed : CDCStateBank {
+    int nHeight = 1200;
+
     Analysed()
     {
         in.XResolution = in.YResolution = 300;
@@ -20,7 +22,7 @@ struct Analysed : CDCStateBank {
     }
     Window Cut(int nRotation = 0, int nExpected = MSG_SUCCESS)
     {
-        EXPECT_EQ(cdcGetOutputImageSize(*this, nRotation, 1000, 1200), nExpected);
+        EXPECT_EQ(cdcGetOutputImageSize(*this, nRotation, 1000, nHeight), nExpected);
         return {out.CropPosX_Beg, out.CropPosY_Beg, out.CropPosX_End, out.CropPosY_End};
     }
     std::pair<int, int> Size() const { return {out.OutWidth, out.OutHeight}; }
@@ -64,6 +66,39 @@ TEST(CropWindow, FollowsTheMode)
         EXPECT_EQ(page.Cut(), c.window);
         EXPECT_EQ(page.out.dOutSkewAngle[CDC_FRONT], c.dTurn);
     }
+}
+
+// At 300 x 150 dots per inch everything down the page has half the rows.
+TEST(CropWindow, IsTheSameOnPaperWhateverThePixelsAreLike)
+{
+    for (const auto &[bCrop, bDeskew] : {std::pair(true, true), {true, false}, {false, true}})
+        for (const double dSkew : {-10, 10}) {
+            SCOPED_TRACE(testing::Message() << bCrop << bDeskew << dSkew);
+            Analysed square, flat;
+            flat.in.YResolution = 150;
+            flat.nHeight = 600;
+            for (CDCPoint &point : flat.info.nBorderPos)
+                point.y /= 2;
+            for (Analysed *pPage : {&square, &flat}) {
+                pPage->info.DoCrop = bCrop;
+                pPage->info.DoDeskew = bDeskew;
+                pPage->Results().dSkewAngle = dSkew;
+            }
+            const Window expected = square.Cut(), window = flat.Cut();
+            for (const int n : {0, 2}) {
+                EXPECT_NEAR(window[n], expected[n], 2);
+                EXPECT_NEAR(2 * window[n + 1], expected[n + 1], 3);
+            }
+            EXPECT_NEAR(flat.doc.nDocOriginX, square.doc.nDocOriginX, 2);
+            EXPECT_NEAR(2 * flat.doc.nDocOriginY, square.doc.nDocOriginY, 3);
+            EXPECT_NEAR(2 * flat.Results().nLastImageBottomLeftPos, square.Results().nLastImageBottomLeftPos, 4);
+        }
+
+    Analysed low; // an inch high
+    low.in.YResolution = 150;
+    low.info.nBorderPos[CDC_BOTTOM].y = 200;
+    low.Cut(90);
+    EXPECT_EQ(low.Size(), std::pair(150, 600));
 }
 
 TEST(CropWindow, WithoutADocumentIsAllRowsOfThePage)

@@ -118,12 +118,17 @@ TEST(NextPageRows, AreKeptForTheirSideExceptInPageMode)
     const RowTable rows = MakeRowTable(page.View());
     CDCIn in;
     in.IsRearSide = true;
+    in.XResolution = in.YResolution = 200;
     const CDCRun &rear = in.side[CDC_REAR];
     ASSERT_EQ(cdcSetTopExImageNext(in, rows), MSG_SUCCESS);
     ASSERT_EQ(cdcSetTopImageNext(in, rows.Rows(0, 3)), MSG_SUCCESS);
     EXPECT_TRUE(SamePixels(rear.topExImageNext, page.View().Region(0, 20, 40, 10)));
     EXPECT_TRUE(SamePixels(rear.topImageNext, page.View().Region(0, 0, 40, 3)));
     EXPECT_FALSE(in.side[CDC_FRONT].topExImageNext);
+
+    in.YResolution = 400; // the same height has twice the rows
+    cdcSetTopExImageNext(in, rows);
+    EXPECT_EQ(rear.topExImageNext.nHeight, 20);
 
     cdcSetTopImageNext(in, {});
     in.IsPageMode = true;

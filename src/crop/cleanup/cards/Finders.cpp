@@ -114,7 +114,7 @@ FoundCard CardInPixels(const SampleRectangle &rectangle, SampleScale scale)
 FoundCard cdcBoundaryRemoveFixedSize(const ConstPage &page, Resolution resolution, const CardSearch &search)
 {
     const LogScope scope(LOG_INNER, LOG_HERE);
-    const std::optional<FixedSize> size = cdcGetLFSDocSize(search, page.nWidth >= page.nHeight);
+    const std::optional<FixedSize> size = cdcGetLFSDocSize(search, IsLandscape(page, resolution));
     if (!size)
         return NoCard(page, MSG_NOTSUPPORT);
     const Sampling sampling{.scale = SampleScaleOf(resolution),

@@ -17,6 +17,12 @@ struct FixedSize {
     PerSampleAxis<int> anTolerance; // how far from the page's edge the document's may lie
 };
 
+// Whether the page is at least as wide as high, whatever its pixels are like.
+constexpr bool IsLandscape(const ConstPage &page, Resolution resolution)
+{
+    return std::int64_t(page.nWidth) * resolution.nY >= std::int64_t(page.nHeight) * resolution.nX;
+}
+
 // The size to look for, its long side along the page's. Nothing for a given size of less than an inch.
 std::optional<FixedSize> cdcGetLFSDocSize(const CardSearch &search, bool bLandscape);
 

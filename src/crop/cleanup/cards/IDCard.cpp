@@ -92,7 +92,8 @@ void LogFace(const char *szCheck, const std::optional<SampleRectangle> &found, c
     QM_LOG_AS(LOG_VALUES, szCheck, "Out: SizeY=%d\n", rows.nSize);
 }
 
-FoundCard FindEitherFace(const ConstPage &page, SampleScale scale, const ConstPage &edgeMap, int nTolerance)
+FoundCard FindEitherFace(const ConstPage &page, SampleScale scale, SampleAxis longAxis, const ConstPage &edgeMap,
+                         int nTolerance)
 {
     const PageBuffer rgb = MakePageRetry(edgeMap.nWidth, edgeMap.nHeight, Format::RGB);
     if (!rgb)
@@ -100,7 +101,6 @@ FoundCard FindEitherFace(const ConstPage &page, SampleScale scale, const ConstPa
     cdcResizeRGB(page, scale, rgb);
     SaveDebugImage(5, rgb, CDC_SAMPLE_DPI, "QMCDC_LFS_ScaledImageRGB.tif");
 
-    const SampleAxis longAxis = page.nWidth >= page.nHeight ? AXIS_X : AXIS_Y;
     const CardPage profiles{longAxis, nTolerance, ProfilesOf(edgeMap, longAxis),
                             ProfilesOf(edgeMap, SampleAxis(1 - longAxis))};
     for (const auto &face : FACES) {
@@ -127,7 +127,8 @@ FoundCard cdcTaiwanIDCard(const ConstPage &page, Resolution resolution, const Ca
         return NoCard(page, CDC_NOTFITTING);
     }
     const bool bBorder = search.nType == CDCLFS_TaiwanIDwBorder;
-    FixedSize size = *cdcGetLFSDocSize(search, page.nWidth >= page.nHeight);
+    const SampleAxis longAxis = IsLandscape(page, resolution) ? AXIS_X : AXIS_Y;
+    FixedSize size = *cdcGetLFSDocSize(search, longAxis == AXIS_X);
     for (int &nTolerance : size.anTolerance)
         nTolerance += bBorder ? BORDER_SAMPLES : 4;
     const SampleScale scale = SampleScaleOf(resolution);
@@ -139,7 +140,7 @@ FoundCard cdcTaiwanIDCard(const ConstPage &page, Resolution resolution, const Ca
     const FinderEdges edges = FindPageEdges(page, {.scale = scale}, samples, 12, bBlackBacking ? 6 : 9);
     if (edges.nMessage != MSG_SUCCESS)
         return NoCard(page, edges.nMessage);
-    FoundCard card = FindEitherFace(page, scale, edges.map, size.anTolerance[AXIS_X]);
+    FoundCard card = FindEitherFace(page, scale, longAxis, edges.map, size.anTolerance[AXIS_X]);
     if (card.bFound && bBorder) {
         const int nBorderX = rd(resolution.nX * 0.1), nBorderY = rd(resolution.nY * 0.1);
         card.x -= nBorderX;
