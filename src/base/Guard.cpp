@@ -4,6 +4,7 @@
 #include "base/LiveBlocks.h"
 #include "base/Log.h"
 #include "base/Memory.h"
+#include "base/MemoryWatch.h"
 
 #include <atomic>
 #include <new>
@@ -28,6 +29,8 @@ platform::Fault RunGuarded(void (*pfnBody)(const void *), const void *pContext)
         tunLastCall = ++unThreads << 40;
     const std::uint64_t unOuter = tunCall, unThis = ++tunLastCall;
     tunCall = unThis;
+    if (unOuter == 0)
+        ForgetVainWait();
     const platform::Fault fault = platform::RunTrapped(pfnBody, pContext);
     tunCall = unOuter;
     if (fault) {

@@ -45,28 +45,32 @@ bool IsPlain()
 
 thread_local unsigned tunRefusals __attribute__((tls_model("initial-exec"))) = 0;
 
+// One vain wait for memory is enough for a call, which may try many other ways before it gives up.
+thread_local bool tbWaitedInVain __attribute__((tls_model("initial-exec"))) = false;
+
 const AllocFunctions &AllocatorOf(int nOrigin)
 {
     return aAllocators[nOrigin - FIRST_ALLOCATOR];
 }
 
-int OriginOnHeap(std::size_t nSize)
+// Sets the origin of the block that it gives.
+void *AllocateOnHeap(void *pBlock, std::uint32_t unSize, bool bZeroFilled, int &nOrigin)
 {
-    return nSize >= platform::LARGE_BLOCK ? LARGE_ON_HEAP : LIBRARY_HEAP;
-}
-
-void *AllocateOnHeap(void *pBlock, std::uint32_t unSize, bool bZeroFilled)
-{
-    if (!pBlock && unSize >= platform::LARGE_BLOCK)
-        return platform::LargeAllocate(unSize, bZeroFilled);
-    if (!pBlock)
+    if (!pBlock) {
+        nOrigin = unSize >= platform::LARGE_BLOCK ? LARGE_ON_HEAP : LIBRARY_HEAP;
+        if (nOrigin == LARGE_ON_HEAP)
+            return platform::LargeAllocate(unSize, bZeroFilled);
         return unSize ? platform::HeapAllocate(unSize, bZeroFilled) : nullptr;
+    }
     const std::size_t nOldSize = platform::HeapBlockSize(pBlock);
     if (nOldSize >= unSize) {
         if (bZeroFilled)
             std::memset(pBlock, 0, unSize);
         return pBlock;
     }
+    // A block that has grown is not kept when it is freed: the next page begins with a small one again and would never
+    // take it, so that one such block would pile up for each page.
+    nOrigin = LIBRARY_HEAP;
     void *pMoved = platform::HeapResize(pBlock, unSize);
     if (pMoved && bZeroFilled)
         std::memset(static_cast<std::uint8_t *>(pMoved) + nOldSize, 0, unSize - nOldSize);
@@ -108,9 +112,7 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
         nOrigin = nLiveOrigin; // else it is new, or the host has made it with the allocator in force
     void *pResult = nullptr;
     if (nOrigin == LIBRARY_HEAP || nOrigin == LARGE_ON_HEAP) {
-        pResult = AllocateOnHeap(pBlock, unSize, bZeroFilled);
-        if (pResult)
-            nOrigin = OriginOnHeap(pBlock ? platform::HeapBlockSize(pResult) : unSize);
+        pResult = AllocateOnHeap(pBlock, unSize, bZeroFilled, nOrigin);
     } else if (nOrigin != NO_ORIGIN) {
         if (platform::RunTrapped(
                 [&] { pResult = AllocateFromCaller(AllocatorOf(nOrigin), pBlock, unSize, bZeroFilled); }))
@@ -161,14 +163,16 @@ template <class Try> void *Retry(std::uint32_t unSize, Try tryOnce)
     if (unSize == 0)
         return nullptr;
     const bool bLarge = unSize >= 4121440;
-    for (int i = bLarge ? 10 : 50; i > 0; --i) {
+    for (int i = tbWaitedInVain ? 0 : bLarge ? 10 : 50; i > 0; --i) {
         if (void *pBlock = tryOnce())
             return pBlock;
         --tunRefusals; // MemoryWatch counts only the last try
         QM_LOG_AS(LOG_API, "comAllocateRetry", "Sleep waiting for memory allocation, MemorySize = %u.\n", unSize);
         platform::SleepMilliseconds(bLarge ? 200 : 50);
     }
-    return tryOnce();
+    void *pBlock = tryOnce();
+    tbWaitedInVain |= !pBlock && CurrentCall() != 0;
+    return pBlock;
 }
 
 template <class T> int AllocateTable(std::uint64_t unSize, T **ppTable)
@@ -220,6 +224,11 @@ MemoryWatch::MemoryWatch() : m_unRefusalsBefore(tunRefusals) {}
 bool MemoryWatch::RanOut() const
 {
     return tunRefusals != m_unRefusalsBefore;
+}
+
+void ForgetVainWait()
+{
+    tbWaitedInVain = false;
 }
 
 int FreeMemoryInternal(void *pBlock)

@@ -20,8 +20,8 @@ int FreeMemoryInternal(void *pBlock);
 // Of a block that AllocateMemory can resize: one of ours, or with bHostsToo any while a host's allocator is installed.
 std::optional<std::size_t> SizeOfBlock(const void *pBlock, bool bHostsToo);
 
-// Wait and try again while memory is short: 51 tries in 2.5 seconds, for large blocks 11 tries in 2 seconds. Size 0
-// is refused at once.
+// Wait and try again while memory is short: 51 tries in 2.5 seconds, for large blocks 11 tries in 2 seconds. A call
+// that has once waited in vain tries only once from then on. Size 0 is refused at once.
 void *comAllocateRetry(void *pBlock, std::uint32_t unSize); // AllocateMemoryInternal
 void *comAllocateRetryExt(std::uint32_t unSize);            // AllocateMemory, always a new block
 

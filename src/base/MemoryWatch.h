@@ -14,3 +14,6 @@ class MemoryWatch
   private:
     const unsigned m_unRefusalsBefore;
 };
+
+// For the guard, when a call of the host begins: waiting for memory may be worth while again.
+void ForgetVainWait();

@@ -33,12 +33,12 @@ Outcome jpgGetJFIFImageInfo(JpegBytes stream, JpegImageInfo &info)
     return SUCCESS;
 }
 
-bool JpegCanHold(JpegBytes stream, int nWidth, int nHeight)
+bool JpegCanHold(JpegBytes stream, int nWidth, int nHeight, bool bWhole)
 {
     // With Huffman codes a block takes one bit at least. The allowance is for pages that were cut off on their way.
-    constexpr std::uint64_t ALLOWANCE = 16;
+    const std::uint64_t unAllowance = bWhole ? 1 : 16;
     const std::uint64_t unBlocks = std::uint64_t(DivideUp(nWidth, BLOCK_SIDE)) * DivideUp(nHeight, BLOCK_SIDE);
-    return unBlocks <= 8 * stream.size() * ALLOWANCE;
+    return unBlocks <= 8 * stream.size() * unAllowance;
 }
 
 Outcome EncodeJpeg(const ConstPage &page, const JpegEncodeRequest &request, JpegStream &stream)

@@ -32,8 +32,9 @@ struct JpegImageInfo : JpegPicture { // GRAY or RGB
 // From the headers alone, so the size may be a lie: ask JpegCanHold before you take memory for it.
 Outcome jpgGetJFIFImageInfo(JpegBytes stream, JpegImageInfo &info);
 
-// False for a picture so large that the stream could not code a sixteenth of it. The decoders refuse those.
-bool JpegCanHold(JpegBytes stream, int nWidth, int nHeight);
+// False for a picture so large that the stream could not code a sixteenth of it, or with bWhole all of it. The decoders
+// refuse those.
+bool JpegCanHold(JpegBytes stream, int nWidth, int nHeight, bool bWhole = false);
 
 struct JpegDecodeRequest {
     JpegBytes stream;

@@ -188,6 +188,21 @@ TEST_F(JpegExports, DecodeAsDjpegDoes)
         }
 }
 
+// A scanner wrote the height that it had planned, and then fed another sheet.
+TEST_F(JpegExports, DecodeTheLinesThatAreNamedAtTheEnd)
+{
+    for (const char *szOptions : {"-sample 2x2", "-progressive"}) {
+        const std::string sound = Cjpeg(JpegSample(71, 96), szOptions);
+        const std::size_t nHeight = sound.find("\0\x60\0\x47"s);
+        for (const char cPlanned : {'\x28', '\x7F'}) {
+            Reader reader{std::string(sound).replace(nHeight + 1, 1, 1, cPlanned)};
+            reader.stream.insert(sound.size() - 2, JpegSegment(jpeg::DNL, "\0\x60"s));
+            EXPECT_EQ(reader.Read(), SUCCESS);
+            EXPECT_EQ(MeanDifference(reader.lines, Djpeg(sound)), 0);
+        }
+    }
+}
+
 TEST_F(JpegExports, ReadOnlyTheHeadersWithoutADestination)
 {
     Reader reader{Encoded(ToBeEncoded(JpegSample(70, 100)))};

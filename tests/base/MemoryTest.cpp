@@ -4,6 +4,7 @@
 #include "base/Buffer.h"
 #include "base/Log.h"
 #include "support/DebugLog.h"
+#include "support/ScarceHeap.h"
 
 #include <algorithm>
 #include <cstdlib>
@@ -70,6 +71,19 @@ TEST_F(Memory, KeepsGrowsAndClearsBlocks)
     EXPECT_EQ(std::count(pLarge + 128, pLarge + (1 << 20), 0), (1 << 20) - 128);
     EXPECT_EQ(FreeMemory(pLarge), 0);
     EXPECT_EQ(AllocateMemory(nullptr, 0, 0), nullptr);
+}
+
+// Else one would be kept for each page whose block begins small.
+TEST_F(Memory, KeepsNoBlockThatHasGrown)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "no block is kept under the sanitizer";
+#endif
+    constexpr std::uint32_t SMALL = 1 << 20, GROWN = 48 << 20; // larger than what malloc itself keeps
+    const std::size_t nBefore = mallinfo2().hblkhd;
+    for (int i = 0; i < 3; ++i)
+        FreeMemoryInternal(AllocateMemoryInternal(AllocateMemoryInternal(nullptr, SMALL, 0), GROWN, 0));
+    EXPECT_LT(mallinfo2().hblkhd, nBefore + GROWN);
 }
 
 TEST_F(Memory, RefusesWhatIsNoLiveBlock)
@@ -232,6 +246,23 @@ TEST_F(Memory, TriesAgainWhileMemoryIsShort)
     EXPECT_EQ(nTries, -1000 + 11);
     EXPECT_EQ(comAllocateRetryExt(0), nullptr);
     EXPECT_EQ(nTries, -1000 + 11); // not worth a try
+}
+
+TEST_F(Memory, IsWaitedForInVainOnlyOnceACall)
+{
+    static int nTries;
+    nTries = 0;
+    SetAllocFunctions([](std::size_t) { return ++nTries, static_cast<void *>(nullptr); }, HostFree, HostReallocate,
+                      HostBlockSize);
+    const ScarceHeap withoutWaiting(INT32_MAX);
+    for (const int nExpected : {51 + 2, 2 * (51 + 2)}) {
+        Guarded([] {
+            comAllocateRetryExt(100);
+            Guarded([] { comAllocateRetryExt(200); }); // a step of the call
+            comAllocateRetryExt(4121440);
+        });
+        EXPECT_EQ(nTries, nExpected);
+    }
 }
 
 TEST_F(Memory, MakesTablesOfRows)

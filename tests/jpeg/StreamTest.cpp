@@ -61,6 +61,7 @@ TEST(JpegHeaders, TellSizeAndResolution)
         {"fewer lines before the scan",
          std::string(Plain()).insert(PlaceOfMarker(Plain(), SOS), JpegSegment(DNL, "\0\x01"s))},
         {"lines only at the end", Patched(SOF0, 5, "\0\0"s, withDNL), 0, 20},
+        {"more lines at the end", Patched(SOF0, 5, "\0\x08"s, withDNL), 0, 20},
     };
     for (const auto &c : CASES) {
         SCOPED_TRACE(c.szName);
@@ -119,6 +120,16 @@ TEST(JpegHeaders, OfEndlessScansAreRefused)
     const std::size_t nLast = stream.rfind("\xFF\xDA"), nEnd = stream.size() - 2;
     stream.insert(nEnd, Repeated(stream.substr(nLast, nEnd - nLast), 300));
     EXPECT_TRUE(Decoder().Open(BytesOf(stream)).Failed());
+}
+
+// A picture in several scans is held in memory before its first line comes out.
+TEST(JpegHeaders, OfSeveralScansNeedABitForEachBlock)
+{
+    std::string stream = Cjpeg(JpegSample(16, 16, Format::GRAY), "-progressive");
+    const std::size_t nSize = stream.find("\0\x10\0\x10"s);
+    stream.resize(1000);
+    EXPECT_EQ(Decoder().Open(BytesOf(stream.replace(nSize, 4, "\x02\xC0\x02\xC0"))), SUCCESS);   // 88 blocks a side
+    EXPECT_TRUE(Decoder().Open(BytesOf(stream.replace(nSize, 4, "\x03\x20\x03\x20"))).Failed()); // 100
 }
 
 TEST(JpegExif, ReadsTheTextsOfOtherWriters)

@@ -110,10 +110,10 @@ void PackSharpPage(const PageStudy &page, std::uint8_t *pDst, int nBytes)
 }
 
 // bSharp: one threshold does for the whole page. The result is made in memory of its own, for the page may lie where it
-// goes. Bytes of the result that the page does not fill stay as they were.
+// goes. Behind the page's last pixel its rows are white.
 bool PackPage(const PageStudy &page, bool bSharp, std::uint8_t *pDst, int nOutBytes, std::int32_t *pStatus)
 {
-    const int nBytes = std::min(nOutBytes, page.nWidth / 8);
+    const int nBytes = std::min(nOutBytes, (page.nWidth + 7) / 8);
     const Buffer<std::uint8_t> packed = MakeRows<std::uint8_t>(page.nHeight, nBytes);
     if (!packed)
         return false;
@@ -124,8 +124,13 @@ bool PackPage(const PageStudy &page, bool bSharp, std::uint8_t *pDst, int nOutBy
     if (!bSharp)
         QM_LOG_AT(LOG_PLAIN, "####################################### process gray result (std dev occupied)\n");
     const auto write = [&] {
-        for (std::int64_t y = 0; y < page.nHeight; ++y)
-            std::memcpy(pDst + y * nOutBytes, packed.get() + y * nBytes, std::size_t(nBytes));
+        for (std::int64_t y = 0; y < page.nHeight; ++y) {
+            std::uint8_t *pRow = pDst + y * nOutBytes;
+            std::memcpy(pRow, packed.get() + y * nBytes, std::size_t(nBytes));
+            if (8 * nBytes > page.nWidth)
+                pRow[nBytes - 1] |= std::uint8_t(0xFF >> page.nWidth % 8);
+            std::memset(pRow + nBytes, 0xFF, std::size_t(nOutBytes - nBytes));
+        }
     };
     if (Guarded(write))
         *pStatus = SS_CONVERSIONFAILED;
@@ -170,9 +175,9 @@ void PackBlankPage(const PageStudy &page, std::uint8_t *pDst, const std::uint8_t
     const ConstPage src = LinesAsGiven(pSrc, WithoutOffset(ni));
     const Page bw = PackedView(pDst, 8 * ni.OutImage.BW.BytesPerLine, page.nHeight, Format::BW);
     if (src.format == Format::GRAY)
-        Gray2BW(src, bw, 128, page.byBacking);
+        Gray2BW(src, bw, 128, 255);
     else if (src.format == Format::RGB)
-        Color2BW(src, bw, 128, 0, 0);
+        Color2BW(src, bw, 128, 255, 0);
 }
 
 Outcome DoScanEye2(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &ni)

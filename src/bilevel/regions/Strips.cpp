@@ -449,7 +449,7 @@ void GraySubArea2BW(const PageStudy &page, std::uint8_t byThreshold, std::uint8_
         std::uint64_t words[TILE];
         for (int nFirst = 0; nFirst < nBytes; nFirst += TILE * WORD / 8) {
             const int nCount = std::min(TILE * WORD / 8, nBytes - nFirst);
-            Compare(results, page.GrayRow(y) + nFirst * 8, nCount * 8, byThreshold);
+            Compare(results, page.GrayRow(y) + nFirst * 8, std::min(nCount * 8, page.nWidth - nFirst * 8), byThreshold);
             ToWords(words, results, (nCount + 7) / 8);
             TurnBytes(words, (nCount + 7) / 8);
             std::memcpy(pDst + std::int64_t(y) * nBytes + nFirst, words, std::size_t(nCount));

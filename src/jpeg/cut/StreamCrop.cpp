@@ -338,8 +338,13 @@ StreamCropAnswer JPGVeDoziCrop(const ConstPage &page, Resolution resolution, con
     if (!page.IsEmpty() && page.nBytesPerLine < BytesOfPixels(page.nWidth, page.format))
         return Failure(BAD_DATA);
     JpegPicture picture = {page.nWidth, page.nHeight, page.format, resolution};
-    if (page.pPixels != *pDes || page.Bits() < 8 || page.nHeight / LONG_INCHES < resolution.nY)
-        return CropPage(picture, page, {}, request, pDes);
+    const bool bInPlace = page.pPixels == *pDes && page.Bits() >= 8;
+    if (!bInPlace || page.nHeight / LONG_INCHES < resolution.nY) {
+        const StreamCropAnswer answer = CropPage(picture, page, {}, request, pDes);
+        if (!bInPlace || request.bJpegOut || answer.outcome != NO_MEMORY)
+            return answer;
+        QM_LOG(PAGE, "Warning!!Memory allocated failed, convert to Jpeg.\n");
+    }
     QM_LOG(PAGE, "Convert RAW image into Jpeg format.\n");
     JpegStream stream;
     if (const Outcome encoded = EncodeJpeg(page, {resolution, INTERIM_QUALITY, true}, stream); encoded.Failed())

@@ -185,13 +185,17 @@ int LineCountBehindScan(JpegBytes scan)
     return segment.nMarker == DNL && segment.data.size() >= 2 ? jpgRead16BE(segment.data.data()) : 0;
 }
 
-// Unless the stream is padded or cut off, a look at its last bytes saves that search.
-int LineCountOfScan(JpegBytes scan)
+// What the frame names, unless a DNL segment knows better. A frame without lines needs one. Else a look at the last
+// bytes saves the search, unless the stream is padded or cut off.
+int LineCount(int nInFrame, JpegBytes scan)
 {
     constexpr std::size_t TAIL = 8; // the DNL segment and the EOI
-    if (scan.size() < TAIL || !BeginsWith(scan.last(2), "\xFF\xD9"))
-        return LineCountBehindScan(scan);
-    return BeginsWith(scan.last(TAIL), "\xFF\xDC\0\4"sv) ? jpgRead16BE(&scan[scan.size() - 4]) : 0;
+    int nAtEnd = 0;
+    if (nInFrame == 0 || scan.size() < TAIL || !BeginsWith(scan.last(2), "\xFF\xD9"))
+        nAtEnd = LineCountBehindScan(scan);
+    else if (BeginsWith(scan.last(TAIL), "\xFF\xDC\0\4"sv))
+        nAtEnd = jpgRead16BE(&scan[scan.size() - 4]);
+    return nAtEnd > 0 ? nAtEnd : nInFrame;
 }
 
 // The scan is all that follows the SOS segment.
@@ -209,8 +213,7 @@ int ReadHeaders(JpegBytes stream, bool bLenient, JFIFInfo &info, JpegBytes &scan
     }
     if (segment.nMarker == SOS)
         scan = stream.subspan(segment.nEnd);
-    if (const int nLines = info.lHeight == 0 ? LineCountBehindScan(scan) : LineCountOfScan(scan); nLines > 0)
-        info.lHeight = nLines;
+    info.lHeight = LineCount(info.lHeight, scan);
     info.resolution = ResolutionOfStream(stream);
     if (info.lComponents < 1 || info.lWidth < 1 || info.lHeight < 1)
         return DamagedHeader();
@@ -313,11 +316,24 @@ Resolution ResolutionOfStream(JpegBytes stream)
     return {choose(jfif.nX, exif.nX), choose(jfif.nY, exif.nY)};
 }
 
-int LineCountAtEnd(JpegBytes stream)
+bool PutLineCountInFrame(JpegBytes &stream, Arena &memory)
 {
+    std::size_t nPlace = 0;
     Segment segment = jpgFindMarkerSegment(stream, 0);
-    while (segment && segment.nMarker != SOS)
-        segment = jpgFindMarkerSegment(stream, segment.nEnd);
-    return LineCountOfScan(stream.subspan(segment.nEnd));
+    for (; segment && segment.nMarker != SOS; segment = jpgFindMarkerSegment(stream, segment.nEnd))
+        if (IsFrame(segment.nMarker) && segment.data.size() >= 3)
+            nPlace = std::size_t(&segment.data[1] - stream.data());
+    const int nInFrame = nPlace > 0 ? jpgRead16BE(&stream[nPlace]) : 0;
+    const int nLines = LineCount(nInFrame, stream.subspan(segment.nEnd));
+    if (nInFrame == 0 || nLines == nInFrame) // without lines it is for the own codec
+        return true;
+    auto *pCopy = memory.Take<std::uint8_t>(stream.size());
+    if (!pCopy)
+        return false;
+    std::ranges::copy(stream, pCopy);
+    pCopy[nPlace] = std::uint8_t(nLines >> 8);
+    pCopy[nPlace + 1] = std::uint8_t(nLines);
+    stream = {pCopy, stream.size()};
+    return true;
 }
 } // namespace jpeg

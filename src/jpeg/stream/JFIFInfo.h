@@ -54,6 +54,8 @@ int jpgReadJFIFInfo(JpegBytes stream, JFIFInfo &info, EntropyData &data, Arena &
 // The JFIF density where it has a unit, else that of the EXIF segment, else 0.
 Resolution ResolutionOfStream(JpegBytes stream);
 
-// A scanner that learns the length of a page only at its end names it in a DNL segment in front of the EOI. 0 for none.
-int LineCountAtEnd(JpegBytes stream);
+// Replaces the stream by a copy where its frame does not name the lines that the picture really has: a scanner that
+// learns the length of a page only at its end names it in a DNL segment in front of the EOI. False when there is no
+// memory.
+bool PutLineCountInFrame(JpegBytes &stream, Arena &memory);
 } // namespace jpeg

@@ -67,7 +67,7 @@ Outcome jpgLibJPEGDecoderInitialize(JpegBytes stream, Format color, Arena &memor
                                     JpegPicture &picture)
 {
     pDecoder = memory.Make<TurboDecoder>();
-    if (!pDecoder)
+    if (!pDecoder || !PutLineCountInFrame(stream, memory)) // libjpeg-turbo knows of no other place
         return NO_MEMORY;
     jpeg_decompress_struct &object = pDecoder->object;
     object.err = jpeg_std_error(&pDecoder->errors);
@@ -87,11 +87,8 @@ Outcome jpgLibJPEGDecoderInitialize(JpegBytes stream, Format color, Arena &memor
 
     picture = {int(object.image_width), int(object.image_height), object.num_components == 1 ? Format::GRAY : color,
                ResolutionOfStream(stream)};
-    // libjpeg-turbo ignores this count, but callers have sized their buffer by it.
-    if (const int nLines = LineCountAtEnd(stream); nLines > 0)
-        picture.nHeight = std::min(picture.nHeight, nLines);
-    const bool bHoldsAll = jpeg_has_multiple_scans(&object); // in memory, before the first line comes out
-    if (!JpegCanHold(stream, picture.nWidth, bHoldsAll ? int(object.image_height) : picture.nHeight)) {
+    const bool bHeldWhole = jpeg_has_multiple_scans(&object); // in memory, before the first line comes out
+    if (!JpegCanHold(stream, picture.nWidth, picture.nHeight, bHeldWhole)) {
         QM_LOG(LOG_API, "Error!!Wrong jpeg image size.\n");
         return ENGINE_FAILED;
     }

@@ -76,7 +76,7 @@ Bytes Threshold(const DrawnPage &page, NIDATA *pNi)
     Bytes packed(nRowBytes * page.ni.InImage.Line), result;
     EXPECT_EQ(DoScanEye2(packed.data(), page.pixels.data(), *pNi), SUCCESS);
     for (std::size_t y = 0; y < page.ni.InImage.Line; ++y)
-        for (std::size_t x = 0; x < page.ni.InImage.Pixel / 8 * 8; ++x)
+        for (std::size_t x = 0; x < page.ni.InImage.Pixel; ++x)
             result.push_back(packed[y * nRowBytes + x / 8] >> (7 - x % 8) & 1);
     return result;
 }
@@ -87,7 +87,7 @@ Bytes ReferenceOf(const DrawnPage &page, int nReduction, int nMargin, int *pnPat
     ++pnPaths[result.path];
     Bytes pixels;
     for (std::size_t y = 0; y < page.ni.InImage.Line; ++y)
-        for (std::size_t x = 0; x < page.ni.InImage.Pixel / 8 * 8; ++x)
+        for (std::size_t x = 0; x < page.ni.InImage.Pixel; ++x)
             pixels.push_back(result.gray[y * page.ni.InImage.Pixel + x] >= result.byThreshold);
     return pixels;
 }
@@ -152,7 +152,7 @@ TEST_F(RegionThreshold, WorksInPlaceAndKeepsTheRecord)
 {
     std::mt19937 random(3);
     DrawnPage page = Draw({.nWidth = 203}, random);
-    page.ni.OutImage.BW.BytesPerLine = 27; // the page fills 25
+    page.ni.OutImage.BW.BytesPerLine = 27; // the page fills 25 and ends in the next
     NIDATA ni = page.ni;
     Bytes apart(27 * 200, 0xA5);
     ASSERT_EQ(DoScanEye2(apart.data(), page.pixels.data(), ni), SUCCESS);
@@ -161,11 +161,10 @@ TEST_F(RegionThreshold, WorksInPlaceAndKeepsTheRecord)
     EXPECT_TRUE(std::memcmp(&ni.InImage, &page.ni.InImage, sizeof ni.InImage) == 0);
 
     ASSERT_EQ(DoScanEye2(page.pixels.data(), page.pixels.data(), ni), SUCCESS);
-    for (std::size_t i = 0; i < apart.size(); ++i) {
-        if (i % 27 < 25)
-            ASSERT_EQ(page.pixels[i], apart[i]) << i;
-        else
-            ASSERT_EQ(apart[i], 0xA5) << i;
+    EXPECT_TRUE(std::equal(apart.begin(), apart.end(), page.pixels.begin()));
+    for (std::size_t y = 0; y < 200; ++y) {
+        ASSERT_EQ(apart[y * 27 + 25] & 0x1F, 0x1F) << y;
+        ASSERT_EQ(apart[y * 27 + 26], 0xFF) << y;
     }
 }
 
@@ -199,7 +198,7 @@ TEST_F(RegionThreshold, PacksBlankPages)
         std::mt19937 random(8);
         const DrawnPage page = Draw({.nWidth = 43, .nHeight = 9, .nPixelBytes = nPixelBytes, .nSpareBytes = 5}, random);
         PageStudy steps{43, 9, 3, 8};
-        steps.byBacking = 200;
+        steps.byBacking = 20;
         Bytes packed(7 * 9);
         NIDATA ni = page.ni;
         ni.OutImage.BW.BytesPerLine = 7;
@@ -207,8 +206,7 @@ TEST_F(RegionThreshold, PacksBlankPages)
         for (std::size_t y = 0; y < 9; ++y)
             for (std::size_t x = 0; x < 48; ++x)
                 EXPECT_EQ(packed[y * 7 + x / 8] >> (7 - x % 8) & 1,
-                          x < 43 ? page.pixels[y * ni.InImage.BytesPerLine + x * std::size_t(nPixelBytes)] >= 128
-                                 : nPixelBytes == 1);
+                          x >= 43 || page.pixels[y * ni.InImage.BytesPerLine + x * std::size_t(nPixelBytes)] >= 128);
     }
 }
 
@@ -270,7 +268,7 @@ TEST_F(RegionThreshold, KeepsThePrintOfScans)
         int nBlack = 0;
         for (int y = c.nTop; y < c.nBottom; ++y)
             for (int x = c.nLeft; x < c.nRight; ++x)
-                nBlack += !pixels[std::size_t(y) * std::size_t(page.Width() / 8 * 8) + std::size_t(x)];
+                nBlack += !pixels[std::size_t(y) * std::size_t(page.Width()) + std::size_t(x)];
         const double dShare = double(nBlack) / ((c.nRight - c.nLeft) * (c.nBottom - c.nTop));
         EXPECT_GE(dShare, c.dLeast);
         EXPECT_LE(dShare, c.dMost);

@@ -136,16 +136,22 @@ TEST(StreamCrop, SplitsStripsThatAreTooLongForJpegOrForOneBlock)
     EXPECT_EQ(heightsOf({DrawnPage(8, 100), {100}, false}, {false, true, 14000, 3000}), (std::vector{2480, 520}));
 }
 
-TEST(StreamCrop, WorksInPlaceAndTakesALongRawPageThroughJpegThen)
+TEST(StreamCrop, WorksInPlaceAndTakesARawPageThroughJpegWhenItIsLongOrMemoryShort)
 {
-    for (const int nHeight : {319, 320}) {
+    for (const auto &[nHeight, nBlocks] : {std::pair(319, INT32_MAX), std::pair(320, INT32_MAX), std::pair(319, 0)}) {
         const DrawnPage page = JpegSample(64, nHeight);
         DrawnPage memory = page;
         std::uint8_t *pDes = memory.data();
-        const StreamCropAnswer answer = JPGVeDoziCrop(memory.View(), {10, 10}, {false, true, 64, nHeight - 1}, &pDes);
+        StreamCropAnswer answer;
+        bool bShort = false;
+        {
+            const ScarceHeap heap(nBlocks);
+            answer = JPGVeDoziCrop(memory.View(), {10, 10}, {false, true, 64, nHeight - 1}, &pDes);
+            bShort = heap.HasRefused();
+        }
         ASSERT_EQ(answer.outcome, SUCCESS);
         ASSERT_EQ(answer.rows.pPixels, memory.data());
-        const DrawnPage expected = nHeight < 320 ? page : Djpeg(Cjpeg(page, "-quality 82 -sample 1x2"));
+        const DrawnPage expected = nHeight < 320 && !bShort ? page : Djpeg(Cjpeg(page, "-quality 82 -sample 1x2"));
         EXPECT_TRUE(SamePixels(answer.rows, expected.View().Region(0, 0, 64, nHeight - 1)));
     }
     const std::string stream = Cjpeg(JpegSample(64, 300));
