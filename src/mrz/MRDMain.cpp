@@ -36,8 +36,11 @@ Zone FindZone(const ZoneRequest &request, const Classifier &classifier)
 const Form *MRDFormDetect(const Zone &zone, const Classifier &classifier)
 {
     QM_LOG_AT(LOG_API, "MRD method Form Detection.\n");
-    const char chFirst = classifier.Letter(zone.strips.gray, zone.layout.boxes[0][0]);
-    const Form *pForm = FormOf(chFirst, zone.layout.nLines, zone.layout.nLength);
+    const Candidate first = classifier.MRDRecognizeChar(zone.strips.gray, zone.layout.boxes[0][0], MRD_MODE_ALPHA).best;
+    const Form *pForm = FormOf(first.chChar, zone.layout.nLines, zone.layout.nLength);
+    // Only this letter tells a passport from the longer visa, and a smudge can turn one into the other.
+    if (zone.layout.nLength == LONGEST_LINE && first.nVotes <= VOTERS / 2)
+        pForm = nullptr;
     QM_LOG_AT(LOG_API, "MRD Form detect is %d.\n", pForm ? int(pForm->unCode) : ERR_NOTSUPPORT);
     return pForm;
 }

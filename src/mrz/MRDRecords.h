@@ -48,6 +48,7 @@ struct MRDCharBox {
 struct ZoneLayout {
     int nLines = 0, nLength = 0;
     MRDCharBox boxes[MOST_LINES][LONGEST_LINE];
+    double dFit = 0; // 1 when all cells and gaps are where they should be
 
     std::span<MRDCharBox> Line(int nLine) { return {boxes[nLine], std::size_t(nLength)}; }
 };

@@ -60,6 +60,39 @@ TEST(MachineReadableDetection, ReadsAPassportAtTheFootOfALargerScan)
     EXPECT_EQ(zone.FirstReadings(), text.fields);
 }
 
+TEST(MachineReadableDetection, AMarkAtTheFirstLetterNeverMakesTheZoneBeginWithinTheName)
+{
+    const struct {
+        std::uint32_t unForm;
+        int xMark, yMark, nSize;
+        Outcome outcome;
+    } MARKS[] = {
+        {MRD_PASSPORT, 55, 573, 14, NO_ZONE}, // P<KORJVG
+        {MRD_VISA_44, 44, 528, 8, SUCCESS},
+        {MRD_VISA_44, 28, 528, 8, NO_ZONE}, // a "V" that looks like a "P"
+        {MRD_VISA_36, 65, 481, 8, SUCCESS},
+    };
+    const StartedLibrary library;
+    for (const auto &c : MARKS) {
+        const ZoneText text = AnyZoneText(c.unForm, 2);
+        ZoneResult zone;
+        EXPECT_EQ(zone.Read(DrawDocument(text, {.nDpi = 200}).Fill(c.xMark, c.yMark, c.nSize, c.nSize, 30)), c.outcome)
+            << c.xMark;
+        EXPECT_EQ(zone.FirstReadings(), c.outcome == SUCCESS ? text.fields : decltype(text.fields){}) << c.xMark;
+    }
+}
+
+TEST(MachineReadableDetection, ReadsAZoneUnderAPrintedLine)
+{
+    const ZoneText text = AnyZoneText(MRD_PASSPORT, 1);
+    DrawnPage page = DrawDocument(text);
+    page.Print(70, 796, page.Width() - 140, 28);
+    const StartedLibrary library;
+    ZoneResult zone;
+    EXPECT_EQ(zone.Read(page), SUCCESS);
+    EXPECT_EQ(zone.FirstReadings(), text.fields);
+}
+
 TEST(MachineReadableDetection, TellsWhyThereIsNoZone)
 {
     const auto with = [](auto change) {

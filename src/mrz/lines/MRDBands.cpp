@@ -1,7 +1,8 @@
 // Smearing turns a line of characters into a solid bar, which shows as a peak when the ink of each row is counted. The
 // zone's lines are the peaks that are long enough and whose height and distance fit the characters best. Lines that
-// still slant by more than their own height, or fill less than half of the strip's width, are not found; and a rim of
-// dark backing below the zone of a card can score better than its first line.
+// still slant by more than their own height, or fill less than half of the strip's width, are not found. Print above
+// the zone, or a rim of dark backing below it, can score better than a line of its own; the next best choice is then
+// worth a try.
 #include "mrz/lines/MRDBands.h"
 
 #include "image/levels/Histogram.h"
@@ -37,14 +38,19 @@ int SmearRow(std::uint8_t *pRow, int nWidth, int nWidestGap)
     return int(std::count(pRow, pEnd, INK));
 }
 
+struct ScoredBands {
+    Bands bands;
+    int nScore;
+};
+
 struct BandSearch {
     const Profile &profile;
     int nCharHeight, nLines;
     const LineRules &rules;
     std::span<const std::uint32_t> peaks;
     int anChosen[MOST_LINES] = {};
-    int nCandidates = 0, nBestScore = 0;
-    Bands best = {};
+    int nCandidates = 0;
+    ScoredBands candidates[MOST_CANDIDATES] = {};
 };
 
 void ScoreChosenPeaks(BandSearch &search)
@@ -60,10 +66,7 @@ void ScoreChosenPeaks(BandSearch &search)
         if (i > 0)
             nScore -= std::abs(2 * h - (search.anChosen[i] - search.anChosen[i - 1] + 1));
     }
-    if (search.nCandidates++ == 0 || nScore > search.nBestScore) {
-        search.best = bands;
-        search.nBestScore = std::max(nScore, 0);
-    }
+    search.candidates[search.nCandidates++] = {bands, std::max(nScore, 0)};
 }
 
 void ChoosePeaks(BandSearch &search, int nLine, std::size_t nFirstPeak)
@@ -112,8 +115,9 @@ Band BandAround(const Profile &profile, int nRow, int nCharHeight)
     return {edge(-1), edge(+1)};
 }
 
-int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, Bands &bands)
+int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, Bands &bands, int nBetter)
 {
+    bands = {};
     std::uint32_t aunPeaks[STRIP_ROWS], unPeaks = 0;
     FindHistogramPeaks(profile.data(), aunPeaks, &unPeaks, nullptr, STRIP_ROWS);
     if (unPeaks < 2)
@@ -123,7 +127,13 @@ int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, B
         aunPeaks, aunPeaks + unPeaks, [&](std::uint32_t unRow) { return profile[unRow] <= nWidth * rules.dShortest; });
     BandSearch search{profile, nCharHeight, nLines, rules, {aunPeaks, punEnd}};
     ChoosePeaks(search, 0, 0);
-    bands = search.best;
+    const std::span candidates(search.candidates, search.nCandidates);
+    const auto best = [&] { return std::ranges::max_element(candidates, {}, &ScoredBands::nScore); };
+    if (nBetter >= search.nCandidates)
+        return 0;
+    while (nBetter-- > 0)
+        best()->nScore = -1;
+    bands = best()->bands;
     return 0;
 }
 

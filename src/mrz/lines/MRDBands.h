@@ -30,9 +30,9 @@ void MRDSmoothProfile(Profile &profile);
 // Up and down to where the profile has fallen below a half, at most by the height of a character.
 Band BandAround(const Profile &profile, int nRow, int nCharHeight);
 
-// The two or three peaks that look most like lines of that size; none where no peaks qualify. ERR_NOTSUPPORT for a
-// profile with fewer than two.
-int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, Bands &bands);
+// The two or three peaks that look most like lines of that size, after so many better choices; none where no more peaks
+// qualify. ERR_NOTSUPPORT for a profile with fewer than two.
+int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, Bands &bands, int nBetter = 0);
 
 constexpr std::uint8_t GAP = 128;
 // The labels become GAP in the rows of a band wherever its column has no ink, and 0 everywhere else.

@@ -11,48 +11,60 @@ namespace mrz
 {
 namespace
 {
-// The first "P" or "V", whatever stands before it: the edge of the page often does.
-FirstLetter FindFirstLetter(const ConstPage &gray, const List<Segment> &segments, const Classifier &classifier)
-{
-    for (const Segment &segment : segments) {
-        const DocKind kind = MRDDetectDocKind(classifier.Letter(gray, segment));
-        if (kind == DocKind::PASSPORT || kind == DocKind::VISA)
-            return {kind, int(segment.CenterX())};
-    }
-    return {};
-}
-
-int PrepareTwoLines(Strips &strips, StripWork &work, const Page &labels, const Bands &bands,
-                    const Classifier &classifier, FirstLetter &first)
+int PrepareTwoLines(Strips &strips, StripWork &work, const Page &labels, const Bands &bands)
 {
     List<Segment> lines[2];
     if (!StraightenAlongSegments(strips, work, bands, lines))
         return ERR_LOWMEMORY;
     CutMergedCharacters(lines, labels);
-    first = FindFirstLetter(strips.gray, lines[0], classifier);
     return MRDAlignTwoLines(labels, strips, work.spare, bands);
 }
 
-int LayOut(Strips &strips, CharSize size, int nLines, const Classifier &classifier, ZoneLayout &layout)
+int LayOutIn(const Bands &bands, Strips &strips, StripWork &work, const Page &labels, CharSize size,
+             const Classifier &classifier, ZoneLayout &layout)
 {
-    StripWork work(strips.Width());
-    const PageBuffer labels = MakePage(strips.Width(), STRIP_ROWS);
-    if (!work || !labels)
-        return LogNoMemory(LOG_HERE);
-    Bands bands;
-    const Profile profile = SmearedProfile(strips.bw, work.spare.bw, size.nWidth);
-    if (const int nResult = FindBands(profile, strips.Width(), size.nHeight, nLines, bands); bands.nCount == 0)
-        return nResult;
     LabelGaps(strips.bw, bands, labels);
-    FirstLetter first;
-    if (nLines == 2 && PrepareTwoLines(strips, work, labels, bands, classifier, first) != 0)
+    if (bands.nCount == 2 && PrepareTwoLines(strips, work, labels, bands) != 0)
         return LogNoMemory(LOG_HERE);
 
     QM_LOG_AT(LOG_API, "MRD method Template start.\n");
-    if (const int nResult = MRDTemplateMatch(labels, strips.gray, bands, first, classifier, layout))
+    if (const int nResult = MRDTemplateMatch(labels, strips, bands, classifier, layout))
         return nResult;
     QM_LOG_AT(LOG_API, "MRD method Template end.\n");
     RefineBoxes(strips, work, size, layout);
+    return 0;
+}
+
+// A line printed just above the zone can look more like its first line than that itself, so the rows count in which the
+// characters stand as they should.
+int LayOut(Strips &strips, CharSize size, int nLines, const Classifier &classifier, ZoneLayout &layout)
+{
+    constexpr double GOOD_FIT = 0.8; // the poorest zones have 0.7, and print with one line of a zone up to 0.76
+    const int nWidth = strips.Width();
+    StripWork work(nWidth);
+    Strips tried = MakeStrips(nWidth), best = MakeStrips(nWidth);
+    const PageBuffer labels = MakePage(nWidth, STRIP_ROWS);
+    if (!work || !tried || !best || !labels)
+        return LogNoMemory(LOG_HERE);
+    const Profile profile = SmearedProfile(strips.bw, work.spare.bw, size.nWidth);
+    Bands bands;
+    int nResult = FindBands(profile, nWidth, size.nHeight, nLines, bands);
+    for (int i = 1; bands.nCount > 0 && layout.dFit < GOOD_FIT; ++i) {
+        CopyPixels(strips.gray, tried.gray);
+        CopyPixels(strips.bw, tried.bw);
+        ZoneLayout found;
+        nResult = LayOutIn(bands, tried, work, labels, size, classifier, found);
+        if (nResult == ERR_LOWMEMORY)
+            return nResult;
+        if (found.dFit > layout.dFit) {
+            layout = found;
+            std::swap(tried, best);
+        }
+        FindBands(profile, nWidth, size.nHeight, nLines, bands, i);
+    }
+    if (layout.nLines == 0)
+        return nResult;
+    std::swap(strips, best);
     return 0;
 }
 } // namespace

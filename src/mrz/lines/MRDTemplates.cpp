@@ -1,7 +1,7 @@
 // Templates of 44, 36 and 30 cells, in lengths four pixels apart, slide along the middle rows of the lines. A place
 // scores for every margin column and cell border that falls on a gap and every cell centre that falls on ink, and
-// loses for the others. The best place counts whose first cell reads as a letter that such a zone begins with. Pitches
-// from 16 to 23 pixels are known, the standard's being 20.
+// loses for the others. The best place counts that does not lie within longer lines, and whose first cell reads as a
+// letter that such a zone begins with. Pitches from 16 to 23 pixels are known, the standard's being 20.
 #include "mrz/lines/MRDTemplates.h"
 
 #include "platform/Vectors.h"
@@ -26,15 +26,19 @@ struct Placement {
     MRDLineTemplate line;
     int x = 0, nTotal = 0;
 
-    // 1 for two lines without a miss.
-    double Ratio() const { return nTotal == 0 ? 0 : nTotal / (2.0 * (line.GapPoints() + line.nCells)); }
+    // 1 for lines without a miss.
+    double Fit(int nLines) const
+    {
+        return nTotal == 0 ? 0 : nTotal / (double(nLines) * (line.GapPoints() + line.nCells));
+    }
 };
 
 struct TemplateSearch {
-    const ConstPage &labels, &gray;
+    const ConstPage &labels;
+    const Strips &strips;
     const Bands &bands;
     const Classifier &classifier;
-    int nPitch, xStart;
+    int nPitch;
     Buffer<std::int16_t> gaps; // for each column: the lines that have a gap there, less those that have not
     Buffer<std::int16_t> gapScores, centerScores; // for each place of the template in hand
     Buffer<char> letters; // what has been read at a column with a half pitch, else 0: many templates ask the same
@@ -57,7 +61,7 @@ VECTOR_FORMS void AddPoint(std::int16_t *pScores, const std::int16_t *pGaps, std
 void ScorePlaces(const TemplateSearch &search, const MRDLineTemplate &line, int nPlaces)
 {
     const auto add = [&](const Buffer<std::int16_t> &scores, int nOffset, std::int16_t nSign) {
-        AddPoint(scores.get(), &search.gaps[search.xStart + nOffset], nSign, nPlaces);
+        AddPoint(scores.get(), &search.gaps[nOffset], nSign, nPlaces);
     };
     std::fill_n(search.gapScores.get(), nPlaces, 0);
     std::fill_n(search.centerScores.get(), nPlaces, 0);
@@ -71,6 +75,21 @@ void ScorePlaces(const TemplateSearch &search, const MRDLineTemplate &line, int 
         add(search.centerScores, line.Center(i), -1);
 }
 
+// All lines have ink in the middle of the cell that begins at column x, and it ends between them, unlike a rim.
+bool HaveCharacters(const TemplateSearch &search, int x, int nPitch)
+{
+    const Band *const pLines = search.bands.lines;
+    if (x < 0 || x + nPitch > search.labels.nWidth)
+        return false;
+    const std::span middle(&search.gaps[x + nPitch / 4], nPitch / 2);
+    if (std::ranges::find(middle, -search.bands.nCount) == middle.end())
+        return false;
+    int y = pLines[0].nBottom + 1;
+    while (y < pLines[1].nTop && HasInk(search.strips.bw, y, x, x + nPitch - 1))
+        ++y;
+    return y < pLines[1].nTop;
+}
+
 char LetterAt(const TemplateSearch &search, int xCenter, int nHalfPitch)
 {
     const Band &band = search.bands.lines[0];
@@ -78,7 +97,7 @@ char LetterAt(const TemplateSearch &search, int xCenter, int nHalfPitch)
         return UNREAD;
     char &chLetter = search.letters[std::size_t(xCenter) * HALF_PITCHES + nHalfPitch - LEAST_HALF_PITCH];
     if (chLetter == 0)
-        chLetter = search.classifier.Letter(search.gray,
+        chLetter = search.classifier.Letter(search.strips.gray,
                                             {xCenter - nHalfPitch, band.nTop, xCenter + nHalfPitch, band.nBottom});
     return chLetter;
 }
@@ -88,13 +107,15 @@ Placement SearchFamily(const TemplateSearch &search, const Family &family)
     Placement best;
     for (int nTemplate = 0; nTemplate < family.nTemplates; ++nTemplate) {
         const MRDLineTemplate line = {family.nCells, family.nFirstLength + LENGTH_STEP * nTemplate};
-        const int nPitch = int(line.Pitch()), nPlaces = search.labels.nWidth - line.Width() - search.xStart;
+        const int nPitch = int(line.Pitch()), nPlaces = search.labels.nWidth - line.Width();
         if (std::abs(nPitch - search.nPitch) > PITCH_TOLERANCE || nPlaces <= 0)
             continue;
         ScorePlaces(search, line, nPlaces);
-        for (int i = 0; i < nPlaces; ++i) {
-            const int nGaps = search.gapScores[i], nCenters = search.centerScores[i], x = search.xStart + i;
-            if (nGaps + nCenters <= best.nTotal || nGaps < line.GapPoints() || nCenters < line.nCells)
+        for (int x = 0; x < nPlaces; ++x) {
+            const int nGaps = search.gapScores[x], nCenters = search.centerScores[x];
+            if (nGaps + nCenters <= best.nTotal || nGaps < line.GapPoints() || nCenters < line.nCells ||
+                HaveCharacters(search, x + line.Border(0) - nPitch, nPitch) ||
+                HaveCharacters(search, x + line.Border(line.nCells), nPitch))
                 continue;
             if (family.firstLetters.find(LetterAt(search, x + line.Center(0), nPitch >> 1)) != std::string_view::npos)
                 best = {line, x, nGaps + nCenters};
@@ -111,7 +132,7 @@ int OntoGap(const std::uint8_t *pLabels, int x)
 
 ZoneLayout CellsOf(const Placement &placed, const ConstPage &labels, const Bands &bands)
 {
-    ZoneLayout layout = {bands.nCount, placed.line.nCells, {}};
+    ZoneLayout layout = {bands.nCount, placed.line.nCells, {}, placed.Fit(bands.nCount)};
     for (int nLine = 0; nLine < layout.nLines; ++nLine) {
         const Band &band = bands.lines[nLine];
         const auto border = [&](int i) { return OntoGap(labels.Row(band.nTop), placed.x + placed.line.Border(i)); };
@@ -144,32 +165,23 @@ int MRDEstimatePitch(const ConstPage &labels, const std::array<int, MOST_LINES> 
     return DensestBin(anBins);
 }
 
-DocKind MRDDetectDocKind(char chFirstLetter)
-{
-    if (TEMPLATES_30.firstLetters.find(chFirstLetter) != std::string_view::npos)
-        return DocKind::CARD;
-    return chFirstLetter == 'P' ? DocKind::PASSPORT : chFirstLetter == 'V' ? DocKind::VISA : DocKind::NONE;
-}
-
-int MRDTemplateMatch(const ConstPage &labels, const ConstPage &gray, const Bands &bands, const FirstLetter &first,
-                     const Classifier &classifier, ZoneLayout &layout)
+int MRDTemplateMatch(const ConstPage &labels, const Strips &strips, const Bands &bands, const Classifier &classifier,
+                     ZoneLayout &layout)
 {
     // For a third line that is not there, this reads row 0.
     const int nPitch =
         MRDEstimatePitch(labels, {bands.lines[0].Middle(), bands.lines[1].Middle(), bands.lines[2].Middle()});
     const auto makeRow = [&] { return MakeBuffer<std::int16_t>(labels.nWidth, ZERO_FILLED); };
-    const TemplateSearch search{labels,    gray,
-                                bands,     classifier,
-                                nPitch,    std::max(first.x - nPitch - TEMPLATE_MARGIN, 0),
-                                makeRow(), makeRow(),
-                                makeRow(), MakeRows<char>(labels.nWidth, HALF_PITCHES, ZERO_FILLED)};
+    const TemplateSearch search{labels,     strips,    bands,
+                                classifier, nPitch,    makeRow(),
+                                makeRow(),  makeRow(), MakeRows<char>(labels.nWidth, HALF_PITCHES, ZERO_FILLED)};
     if (!search.gaps || !search.gapScores || !search.centerScores || !search.letters)
         return ERR_LOWMEMORY;
     CountGaps(search);
 
     Placement best = SearchFamily(search, bands.nCount == 3 ? TEMPLATES_30 : TEMPLATES_44);
-    if (bands.nCount == 2 && first.kind != DocKind::PASSPORT)
-        if (const Placement shorter = SearchFamily(search, TEMPLATES_36); shorter.Ratio() >= best.Ratio())
+    if (bands.nCount == 2)
+        if (const Placement shorter = SearchFamily(search, TEMPLATES_36); shorter.Fit(2) >= best.Fit(2))
             best = shorter;
     if (best.nTotal == 0)
         return ERR_NOTSUPPORT;

@@ -22,16 +22,7 @@ struct MRDLineTemplate {
 // The usual distance from one character to the next in these rows of the labels, or one more; 0 without characters.
 int MRDEstimatePitch(const ConstPage &labels, const std::array<int, MOST_LINES> &rows);
 
-enum class DocKind { NONE, PASSPORT, VISA, CARD };
-DocKind MRDDetectDocKind(char chFirstLetter);
-
-// Where a zone of two lines seems to begin.
-struct FirstLetter {
-    DocKind kind = DocKind::NONE;
-    int x = -1;
-};
-
 // 0, ERR_LOWMEMORY, or ERR_NOTSUPPORT when no template fits and begins with a letter of its form.
-int MRDTemplateMatch(const ConstPage &labels, const ConstPage &gray, const Bands &bands, const FirstLetter &first,
-                     const Classifier &classifier, ZoneLayout &layout);
+int MRDTemplateMatch(const ConstPage &labels, const Strips &strips, const Bands &bands, const Classifier &classifier,
+                     ZoneLayout &layout);
 } // namespace mrz
