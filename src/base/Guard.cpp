@@ -77,8 +77,9 @@ BEYOND_BUFFERS void WriteEveryPage(void *pBuffer, std::uint64_t unSize)
 {
     // In one step, so that nothing another thread writes there meanwhile is lost.
     auto *pBytes = static_cast<std::uint8_t *>(pBuffer);
+    const volatile std::uint8_t byNothing = 0; // clang only reads where it sees that no bit is added
     for (std::uint64_t i = 0; i < unSize; i += MEMORY_PAGE)
-        __atomic_fetch_or(&pBytes[i], 0, __ATOMIC_RELAXED);
+        __atomic_fetch_or(&pBytes[i], byNothing, __ATOMIC_RELAXED);
     if (unSize)
-        __atomic_fetch_or(&pBytes[unSize - 1], 0, __ATOMIC_RELAXED);
+        __atomic_fetch_or(&pBytes[unSize - 1], byNothing, __ATOMIC_RELAXED);
 }

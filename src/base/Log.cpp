@@ -52,7 +52,7 @@ LogFile *FindLog(const char *szName, bool *pbNew)
     return &log;
 }
 
-std::string Format(const char *szFormat, std::va_list arguments)
+__attribute__((format(printf, 1, 0))) std::string Format(const char *szFormat, std::va_list arguments)
 {
     std::va_list again;
     va_copy(again, arguments);
@@ -179,7 +179,8 @@ std::string HeadOfLine(const LogForm &form, const LogPlace &place)
     }
 }
 
-void WriteInForm(const LogForm &form, const LogPlace &place, const char *szFormat, std::va_list arguments)
+__attribute__((format(printf, 3, 0))) void WriteInForm(const LogForm &form, const LogPlace &place, const char *szFormat,
+                                                       std::va_list arguments)
 try {
     if (IsLogging() && Passes(form.unLevel, DebugLevel))
         WriteDebugLog(form.unLevel, "", form.szLead, "%s%s", HeadOfLine(form, place).c_str(),

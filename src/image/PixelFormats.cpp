@@ -6,11 +6,11 @@
 #include "base/Log.h"
 #include "base/Threads.h"
 #include "image/DebugImage.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <cstring>
-#include <emmintrin.h>
 
 namespace
 {

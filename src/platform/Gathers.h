@@ -2,12 +2,14 @@
 // instructions. Only for functions that HAS_VECTORS("avx2") has let in.
 #pragma once
 
+#include "platform/Intrinsics.h"
+#include "platform/Vectors.h"
+
 #include <cstdint>
 #include <cstring>
-#include <immintrin.h>
 
 // The eight bytes at each of four places.
-[[gnu::target("avx2")]] inline __m256i GatherEights(const std::uint8_t *p0, const std::uint8_t *p1,
+[[WRITTEN_FOR("avx2")]] inline __m256i GatherEights(const std::uint8_t *p0, const std::uint8_t *p1,
                                                     const std::uint8_t *p2, const std::uint8_t *p3)
 {
     const __m256i low = _mm256_blend_epi32(_mm256_broadcastq_epi64(_mm_loadu_si64(p0)),
@@ -18,7 +20,7 @@
 }
 
 // The four bytes at each of eight offsets.
-[[gnu::target("avx2")]] inline __m256i GatherFours(const std::uint8_t *pRow, const int *pnOffsets)
+[[WRITTEN_FOR("avx2")]] inline __m256i GatherFours(const std::uint8_t *pRow, const int *pnOffsets)
 {
     __v8si lanes;
     for (int i = 0; i < 8; ++i) {

@@ -4,6 +4,7 @@
 #include "Quillmarch.h"
 #include "support/DebugLog.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstring>
 #include <gtest/gtest.h>

@@ -20,7 +20,7 @@ namespace decode_tiff
 {
 inline std::string messages;
 
-inline void Note(const char *, const char *szFormat, std::va_list arguments)
+__attribute__((format(printf, 2, 0))) inline void Note(const char *, const char *szFormat, std::va_list arguments)
 {
     char szText[200];
     std::vsnprintf(szText, sizeof szText, szFormat, arguments);

@@ -4,10 +4,10 @@
 #include "bilevel/blocks/EdgePixel.h"
 
 #include "bilevel/blocks/EdgeMap.h"
+#include "platform/Intrinsics.h"
 
 #include <cstdlib>
 #include <cstring>
-#include <emmintrin.h>
 
 namespace bilevel
 {

@@ -6,6 +6,7 @@
 
 #include "base/Threads.h"
 #include "image/levels/LevelCounter.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
@@ -13,7 +14,6 @@
 #include <bit>
 #include <cstdlib>
 #include <cstring>
-#include <emmintrin.h>
 
 namespace bilevel
 {

@@ -3,12 +3,12 @@
 
 #include "base/Log.h"
 #include "base/Threads.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <emmintrin.h>
 
 namespace bilevel
 {

@@ -7,11 +7,11 @@
 
 #include "base/Log.h"
 #include "base/Threads.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <cstring>
-#include <emmintrin.h>
 
 namespace bilevel
 {

@@ -5,10 +5,10 @@
 #include "crop/output/Interpolation.h"
 
 #include "platform/Gathers.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <cstring>
-#include <immintrin.h>
 
 namespace crop
 {
@@ -85,7 +85,7 @@ struct EightPoints {
     __m256i down;                 // words: of upper and lower
 };
 
-[[gnu::target("avx2")]] inline void FindPoints(const ConstPage &page, int nPixelBytes, const SourceLine &line, int i,
+[[WRITTEN_FOR("avx2")]] inline void FindPoints(const ConstPage &page, int nPixelBytes, const SourceLine &line, int i,
                                                EightPoints &points)
 {
     const __m256i lanes = _mm256_setr_epi32(0, 1, 2, 3, 4, 5, 6, 7);
@@ -113,17 +113,17 @@ inline void FetchAhead(const ConstPage &page, const std::uint8_t *pPixel)
         reinterpret_cast<const void *>(std::uintptr_t(pPixel) + std::uintptr_t(page.nBytesPerLine) * ROWS_AHEAD));
 }
 
-[[gnu::target("avx2")]] inline __m256i FlipSigns(__m256i bytes)
+[[WRITTEN_FOR("avx2")]] inline __m256i FlipSigns(__m256i bytes)
 {
     return _mm256_xor_si256(bytes, _mm256_set1_epi8(-128));
 }
 
-[[gnu::target("avx2")]] inline __m256i MixDown(__m256i upperAndLower, __m256i down)
+[[WRITTEN_FOR("avx2")]] inline __m256i MixDown(__m256i upperAndLower, __m256i down)
 {
     return _mm256_srai_epi32(_mm256_madd_epi16(upperAndLower, down), 2 * WEIGHT_BITS);
 }
 
-[[gnu::target("avx2")]] inline void MixGray(const ConstPage &page, const EightPoints &points, std::uint8_t *pTo)
+[[WRITTEN_FOR("avx2")]] inline void MixGray(const ConstPage &page, const EightPoints &points, std::uint8_t *pTo)
 {
     const __m256i upper = GatherFours(page.Row(0), points.anOffsets),
                   lower = GatherFours(page.Row(1), points.anOffsets);
@@ -134,7 +134,7 @@ inline void FetchAhead(const ConstPage &page, const std::uint8_t *pPixel)
 }
 
 // The shuffle that turns two neighbouring pixels into pairs of left and right, in the order of the output's channels.
-[[gnu::target("avx2")]] inline __m256i PairingOf(const PixelLayout &from, const PixelLayout &to)
+[[WRITTEN_FOR("avx2")]] inline __m256i PairingOf(const PixelLayout &from, const PixelLayout &to)
 {
     std::array<std::int8_t, 16> order;
     order.fill(-1);
@@ -147,7 +147,7 @@ inline void FetchAhead(const ConstPage &page, const std::uint8_t *pPixel)
 }
 
 // Four pixels of four words.
-[[gnu::target("avx2")]] inline __m256i MixAcross(const std::uint8_t *pRow, const int *pnOffsets, __m256i pairing,
+[[WRITTEN_FOR("avx2")]] inline __m256i MixAcross(const std::uint8_t *pRow, const int *pnOffsets, __m256i pairing,
                                                  __m256i across)
 {
     const __m256i neighbours =
@@ -157,7 +157,7 @@ inline void FetchAhead(const ConstPage &page, const std::uint8_t *pPixel)
 
 // Of each half of the vector the first two pixels (0) or the last two (1).
 template <int PAIR>
-[[gnu::target("avx2")]] inline __m256i MixPairs(const ConstPage &page, const EightPoints &points, __m256i pairing)
+[[WRITTEN_FOR("avx2")]] inline __m256i MixPairs(const ConstPage &page, const EightPoints &points, __m256i pairing)
 {
     const int *pnOffsets = points.anOffsets + 2 * PAIR;
     const __m256i across = _mm256_shuffle_epi32(points.across, PAIR ? 0xFA : 0x50);
@@ -168,7 +168,7 @@ template <int PAIR>
         MixDown(_mm256_unpackhi_epi16(upper, lower), _mm256_shuffle_epi32(points.down, PAIR ? 0xFF : 0x55)));
 }
 
-[[gnu::target("avx2")]] inline void StoreThreeOfFour(std::uint8_t *pTo, __m256i pixels)
+[[WRITTEN_FOR("avx2")]] inline void StoreThreeOfFour(std::uint8_t *pTo, __m256i pixels)
 {
     const __m256i order =
         _mm256_broadcastsi128_si256(_mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 0, 0, 0, 0));
@@ -178,14 +178,14 @@ template <int PAIR>
     _mm_storeu_si64(pTo + 16, _mm256_extracti128_si256(closed, 1));
 }
 
-[[gnu::target("avx2")]] inline __m256i MixColor(const ConstPage &page, const EightPoints &points, __m256i pairing)
+[[WRITTEN_FOR("avx2")]] inline __m256i MixColor(const ConstPage &page, const EightPoints &points, __m256i pairing)
 {
     return FlipSigns(_mm256_packs_epi16(MixPairs<0>(page, points, pairing), MixPairs<1>(page, points, pairing)));
 }
 
 // Takes eight pixels or more. The last eight may overlap those before.
 template <bool COLOR>
-[[gnu::target("avx2")]] void InterpolateEights(const ConstPage page, const SourceLine line, Span pixels,
+[[WRITTEN_FOR("avx2")]] void InterpolateEights(const ConstPage page, const SourceLine line, Span pixels,
                                                std::uint8_t *pRow, const PixelLayout to)
 {
     constexpr int BATCH = 16; // their points are found first, so that no load has to wait for its address
@@ -221,14 +221,14 @@ bool IsFlat(const SourceLine &line)
 }
 
 // One coordinate of eight points, relative to the smallest of them, in both halves of the vector.
-[[gnu::target("avx2")]] inline __v16hi StepsFromLeast(int nStep)
+[[WRITTEN_FOR("avx2")]] inline __v16hi StepsFromLeast(int nStep)
 {
     const __v16hi lanes = {0, 1, 2, 3, 4, 5, 6, 7, 0, 1, 2, 3, 4, 5, 6, 7};
     return (nStep < 0 ? lanes - (VECTOR_PIXELS - 1) : lanes) * short(nStep);
 }
 
 // The fraction of a position in one half, and of that eight steps on in the other.
-[[gnu::target("avx2")]] inline __v16hi FractionsAt(std::int64_t llPosition, int nStep)
+[[WRITTEN_FOR("avx2")]] inline __v16hi FractionsAt(std::int64_t llPosition, int nStep)
 {
     const __v16hu halves = {0, 0, 0, 0, 0, 0, 0, 0, 8, 8, 8, 8, 8, 8, 8, 8};
     return __v16hi((halves * std::uint16_t(nStep) + std::uint16_t(llPosition)) & (POSITION_ONE - 1));
@@ -240,13 +240,13 @@ struct PatchPoints {
     __v16hi x, y;
 };
 
-[[gnu::target("avx2")]] inline __v16hi WeightsOf(__v16hi positions)
+[[WRITTEN_FOR("avx2")]] inline __v16hi WeightsOf(__v16hi positions)
 {
     return positions >> (POSITION_BITS - WEIGHT_BITS) & (WEIGHT_ONE - 1);
 }
 
 // In the row of the patches that lies so many bytes on.
-[[gnu::target("avx2")]] inline __m256i MixAcrossPatches(const PatchPoints &points, std::ptrdiff_t nOffset)
+[[WRITTEN_FOR("avx2")]] inline __m256i MixAcrossPatches(const PatchPoints &points, std::ptrdiff_t nOffset)
 {
     const __m256i row = _mm256_loadu2_m128i(reinterpret_cast<const __m128i *>(points.pSecond + nOffset),
                                             reinterpret_cast<const __m128i *>(points.pFirst + nOffset));
@@ -255,7 +255,7 @@ struct PatchPoints {
     return _mm256_maddubs_epi16(__m256i((WEIGHT_ONE - ofRight) | ofRight << 8), FlipSigns(neighbours));
 }
 
-[[gnu::target("avx2")]] inline __m128i MixPatches(const PatchPoints &points, std::ptrdiff_t nBytesPerLine)
+[[WRITTEN_FOR("avx2")]] inline __m128i MixPatches(const PatchPoints &points, std::ptrdiff_t nBytesPerLine)
 {
     const __m256i middle = MixAcrossPatches(points, nBytesPerLine), inMiddle = __m256i(points.y >= POSITION_ONE);
     const __m256i upper = _mm256_blendv_epi8(MixAcrossPatches(points, 0), middle, inMiddle);
@@ -269,7 +269,7 @@ struct PatchPoints {
 }
 
 // Takes sixteen pixels or more.
-[[gnu::target("avx2")]] void InterpolateFlatGray(const ConstPage page, const SourceLine line, Span pixels,
+[[WRITTEN_FOR("avx2")]] void InterpolateFlatGray(const ConstPage page, const SourceLine line, Span pixels,
                                                  std::uint8_t *pRow)
 {
     const SourceLine corners = {std::min(line.X(0), line.X(VECTOR_PIXELS - 1)),

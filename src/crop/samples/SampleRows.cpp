@@ -3,11 +3,11 @@
 #include "crop/samples/SampleRows.h"
 
 #include "platform/Gathers.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <cmath>
-#include <immintrin.h>
 
 namespace crop
 {
@@ -21,7 +21,7 @@ constexpr int LANES = 8;
 class Weights
 {
   public:
-    [[gnu::target("avx2")]] Weights(const PixelReader &pixels, short nRed, short nGreen, short nBlue)
+    [[WRITTEN_FOR("avx2")]] Weights(const PixelReader &pixels, short nRed, short nGreen, short nBlue)
     {
         short anOfByte[4] = {};
         anOfByte[pixels.nRed] = nRed;
@@ -31,7 +31,7 @@ class Weights
         m_odd = _mm256_unpacklo_epi16(_mm256_set1_epi16(anOfByte[1]), _mm256_set1_epi16(anOfByte[3]));
     }
 
-    [[gnu::target("avx2")]] __v8si operator()(__m256i bytes) const
+    [[WRITTEN_FOR("avx2")]] __v8si operator()(__m256i bytes) const
     {
         const __m256i even = _mm256_and_si256(bytes, _mm256_set1_epi16(0xFF)), odd = _mm256_srli_epi16(bytes, 8);
         return (__v8si(_mm256_madd_epi16(even, m_even)) + __v8si(_mm256_madd_epi16(odd, m_odd))) >> 10;
@@ -41,14 +41,14 @@ class Weights
     __m256i m_even, m_odd;
 };
 
-[[gnu::target("avx2")]] inline void StoreBytes(std::uint8_t *pOut, __v8si values)
+[[WRITTEN_FOR("avx2")]] inline void StoreBytes(std::uint8_t *pOut, __v8si values)
 {
     const __m128i words =
         _mm_packs_epi32(_mm256_castsi256_si128(__m256i(values)), _mm256_extracti128_si256(__m256i(values), 1));
     _mm_storel_epi64(reinterpret_cast<__m128i *>(pOut), _mm_packus_epi16(words, words));
 }
 
-[[gnu::target("avx2")]] void LuminanceAvx2(RowPair rows, SampleColumns columns, PixelReader pixels, std::uint8_t *pOut)
+[[WRITTEN_FOR("avx2")]] void LuminanceAvx2(RowPair rows, SampleColumns columns, PixelReader pixels, std::uint8_t *pOut)
 {
     const Weights luminance = pixels.IsColor() ? Weights(pixels, 306, 601, 116) : Weights(pixels, 1024, 1024, 1024);
     for (int x = 0; x < columns.nCount; x += LANES) {
@@ -60,7 +60,7 @@ class Weights
     }
 }
 
-[[gnu::target("avx2")]] void ChromaAvx2(RowPair rows, SampleColumns columns, PixelReader pixels, int nCbStep,
+[[WRITTEN_FOR("avx2")]] void ChromaAvx2(RowPair rows, SampleColumns columns, PixelReader pixels, int nCbStep,
                                         int nCrStep, std::uint8_t *pOut)
 {
     const Weights cbOf(pixels, -172, -338, 510), crOf(pixels, 512, -429, -82);

@@ -2,15 +2,14 @@
 // with wide byte shuffles are written by hand. Each returns how many pixels it has done; the plain loops do the rest.
 #include "image/levels/GrayRows.h"
 
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
-
-#include <immintrin.h>
 
 namespace
 {
 // Vectors have two halves that shuffles do not cross. The lower one takes four pixels, the upper one the four that lie
 // 16 further on.
-template <int PIXEL_BYTES> [[gnu::target("avx2")]] inline __m256i WeighFour(const std::uint8_t *p)
+template <int PIXEL_BYTES> [[WRITTEN_FOR("avx2")]] inline __m256i WeighFour(const std::uint8_t *p)
 {
     constexpr int B = PIXEL_BYTES;
     const __m256i pixels =
@@ -20,14 +19,14 @@ template <int PIXEL_BYTES> [[gnu::target("avx2")]] inline __m256i WeighFour(cons
     return _mm256_maddubs_epi16(_mm256_shuffle_epi8(pixels, threeAndZero), _mm256_set1_epi32(0x00010603));
 }
 
-template <int PIXEL_BYTES> [[gnu::target("avx2")]] inline __m256i WeighEight(const std::uint8_t *p)
+template <int PIXEL_BYTES> [[WRITTEN_FOR("avx2")]] inline __m256i WeighEight(const std::uint8_t *p)
 {
     const __m256i sums = _mm256_hadd_epi16(WeighFour<PIXEL_BYTES>(p), WeighFour<PIXEL_BYTES>(p + 4 * PIXEL_BYTES));
     return _mm256_mulhi_epu16(sums, _mm256_set1_epi16(6554)); // a tenth of it, exact up to 16388
 }
 
 template <int PIXEL_BYTES>
-[[gnu::target("avx2")]] int LuminanceBy32(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels)
+[[WRITTEN_FOR("avx2")]] int LuminanceBy32(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels)
 {
     int i = 0;
     for (; i + 34 <= nPixels; i += 32) { // the last of them are read with up to four bytes more
@@ -39,7 +38,7 @@ template <int PIXEL_BYTES>
     return i;
 }
 
-[[gnu::target("avx512vbmi")]] int MapBy64(std::uint8_t *pDst, const std::uint8_t *pSrc, int nCount,
+[[WRITTEN_FOR("avx512vbmi")]] int MapBy64(std::uint8_t *pDst, const std::uint8_t *pSrc, int nCount,
                                           const std::uint8_t *pTable)
 {
     const __m512i first = _mm512_loadu_si512(pTable), second = _mm512_loadu_si512(pTable + 64);
@@ -57,7 +56,7 @@ template <int PIXEL_BYTES>
 // A shuffle is a table of 16 entries that gives 0 for a negative index. Each half of the table is cut into eight such
 // tables, stored as the XOR with the one before. The level is lowered by 16 for each in turn, so the XOR of all results
 // is the level's own entry.
-[[gnu::target("avx2")]] int MapBy32(std::uint8_t *pDst, const std::uint8_t *pSrc, int nCount,
+[[WRITTEN_FOR("avx2")]] int MapBy32(std::uint8_t *pDst, const std::uint8_t *pSrc, int nCount,
                                     const std::uint8_t *pTable)
 {
     __m256i changes[2][8];

@@ -139,7 +139,7 @@ void GetChannelLevelWidths(const ConstPage &rgb, std::int32_t *plR, std::int32_t
 {
     Channels channels{Channel{'R'}, Channel{'G'}, Channel{'B'}};
     auto &[r, g, b] = channels;
-    const auto answer = [&](auto levelOf) {
+    const auto answer = [&, &r = r, &g = g, &b = b](auto levelOf) { // clang 14 captures no bindings by itself
         *plR = levelOf(r);
         *plG = levelOf(g);
         *plB = levelOf(b);

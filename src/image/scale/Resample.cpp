@@ -5,12 +5,12 @@
 
 #include "base/Threads.h"
 #include "image/PixelFormats.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
-#include <emmintrin.h>
 
 namespace
 {

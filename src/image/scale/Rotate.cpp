@@ -4,12 +4,12 @@
 
 #include "base/Log.h"
 #include "image/Destination.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <cstddef>
 #include <cstring>
-#include <emmintrin.h>
 
 namespace
 {

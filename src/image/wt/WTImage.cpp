@@ -1,13 +1,13 @@
 #include "image/wt/WTImage.h"
 
 #include "image/wt/WTPool.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
 #include <algorithm>
 #include <array>
 #include <bit>
 #include <cstring>
-#include <immintrin.h>
 
 static_assert(std::endian::native == std::endian::little, "eight pixels at a time, the first in the lowest byte");
 
@@ -26,7 +26,7 @@ constexpr auto SPREAD = [] {
 }();
 
 // 32 pixels at a time where the processor can; both answer how many packed bytes they have done.
-[[gnu::target("avx2")]] int SpreadWide(std::uint8_t *pPixels, const std::uint8_t *pPacked, int nPacked)
+[[WRITTEN_FOR("avx2")]] int SpreadWide(std::uint8_t *pPixels, const std::uint8_t *pPacked, int nPacked)
 {
     const __m256i eachByteEightTimes = _mm256_setr_epi64x(0, EACH, 2 * EACH, 3 * EACH);
     const __m256i bitOfPixel = _mm256_set1_epi64x(0x0102040810204080);
@@ -42,7 +42,7 @@ constexpr auto SPREAD = [] {
     }
     return i;
 }
-[[gnu::target("avx2")]] int PackWide(std::uint8_t *pPacked, const std::uint8_t *pPixels, int nPacked)
+[[WRITTEN_FOR("avx2")]] int PackWide(std::uint8_t *pPacked, const std::uint8_t *pPixels, int nPacked)
 {
     // The bits are gathered from the lowest up, the first pixel's is the highest.
     const __m256i lastOfEightFirst =

@@ -3,8 +3,7 @@
 #pragma once
 
 #include "jpeg/stream/Tables.h"
-
-#include <emmintrin.h>
+#include "platform/Intrinsics.h"
 
 namespace jpeg
 {

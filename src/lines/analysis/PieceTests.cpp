@@ -1,7 +1,7 @@
 #include "lines/analysis/PieceTests.h"
 
+#include <algorithm>
 #include <numeric>
-#include <ranges>
 
 namespace lines
 {
@@ -26,11 +26,13 @@ bool IsInk(std::uint8_t byPixel)
 }
 
 // The highest of the first eight bins that are not empty.
-template <class Bins> int HeightOfEnd(Bins &&bins)
+template <class Bin> int HeightOfEnd(Bin bin, Bin end)
 {
     int iHighest = 0;
-    for (const int iBin : bins | std::views::filter(std::identity()) | std::views::take(8))
-        iHighest = std::max(iHighest, iBin);
+    for (int nFilled = 0; bin != end && nFilled < 8; ++bin) {
+        nFilled += *bin != 0;
+        iHighest = std::max(iHighest, *bin);
+    }
     return iHighest;
 }
 } // namespace
@@ -120,9 +122,9 @@ bool FLRTestProfileEnds(const FLRPiece &piece, const FLRParams &params, Axis axi
     if (2 * piece.Along(axis).iExtent > params.iMinLineLength)
         return false;
     const std::span<const int> marks = piece.aMarkProfiles[axis];
-    const std::size_t nFront = marks.size() / 2 + 1;
+    const auto middle = marks.begin() + std::ptrdiff_t(marks.size() / 2 + 1);
     const int iLower =
-        std::min(HeightOfEnd(marks.first(nFront)), HeightOfEnd(marks.subspan(nFront) | std::views::reverse));
+        std::min(HeightOfEnd(marks.begin(), middle), HeightOfEnd(marks.rbegin(), std::reverse_iterator(middle)));
     return iLower > 0 && piece.Across(axis).iExtent < iLower + params.iOneMillimetre;
 }
 

@@ -42,8 +42,8 @@ struct Window {
                                              double *pdOutput)
 {
     for (int nUnit = 0; nUnit < layer.nUnits; nUnit += LANES, pdWeights += LANES * (layer.nTerms + 1)) {
-        using Half = double __attribute__((vector_size(LANES / 2 * sizeof(double)), aligned(alignof(double))));
-        const auto *pWeights = reinterpret_cast<const Half *>(pdWeights);
+        using Half [[gnu::vector_size(LANES / 2 * sizeof(double)), gnu::aligned(alignof(double))]] = double;
+        const Half *pWeights = reinterpret_cast<const Half *>(pdWeights);
         Half low = pWeights[0], high = pWeights[1];
         for (int i = 0; i < window.nRows; ++i) {
             const double *pdValues = window.pdInput + i * window.nInputStride;

@@ -116,7 +116,9 @@ void DropCrowded(List<MRDObject> &objects)
             if (nGap < NARROWEST_GAP && LineUp(pA->across, pB->across))
                 pA->bCrowded = pB->bCrowded = true;
         }
-    objects.Shorten(int(std::ranges::remove_if(objects, &MRDObject::bCrowded).begin() - objects.begin()));
+    objects.Shorten(
+        int(std::remove_if(objects.begin(), objects.end(), [](const MRDObject &object) { return object.bCrowded; }) -
+            objects.begin()));
 }
 
 // On the page as it lies, from 0 up to 180.

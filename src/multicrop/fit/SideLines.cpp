@@ -86,7 +86,8 @@ double InterceptByExtreme(const Fit &fit, Side side)
         const auto Through = [&](EdgePoint point) {
             return InterceptThrough(fit.points[point], fit.document.lines[side].slope);
         };
-        const auto [least, most] = std::ranges::minmax(points, {}, Through);
+        const auto [least, most] =
+            std::minmax(points, [&](EdgePoint a, EdgePoint b) { return Through(a) < Through(b); });
         return std::pair(Through(least), Through(most));
     };
     switch (side) {

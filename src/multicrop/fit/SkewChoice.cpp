@@ -194,8 +194,7 @@ Skew WithFewRightAngles(const Sides &sides, int nRightAngles)
             choice = sides.MeanOrBetter(k, (k + 1) % 4);
     if (!choice)
         choice = sides.MeanOfThreeOrFour([&](Group group) {
-            return sides.SameSign(group) &&
-                   sides.Below(group, std::ranges::max(group) == BOTTOM ? BARELY_USABLE : FAIR);
+            return sides.SameSign(group) && sides.Below(group, std::max(group) == BOTTOM ? BARELY_USABLE : FAIR);
         });
     // Two sides with the same angle and error were fitted to the same stretch.
     if (!choice)

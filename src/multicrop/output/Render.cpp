@@ -96,7 +96,7 @@ template <int BYTES> void MixPlainly(const ConstPage scan, Stretch stretch, std:
 
 // One channel of eight pixels. Each lane of upper and lower holds the left pixel in its low half, the right in its
 // high.
-[[gnu::target("avx2")]] inline __m256i MixLanes(__m256i upper, __m256i lower, __v8si fx, __v8si fy)
+[[WRITTEN_FOR("avx2")]] inline __m256i MixLanes(__m256i upper, __m256i lower, __v8si fx, __v8si fy)
 {
     const __m256i weights = __m256i((ONE - fx) | fx << 16);
     const __v8si above = __v8si(_mm256_madd_epi16(upper, weights)), below = __v8si(_mm256_madd_epi16(lower, weights));
@@ -104,7 +104,7 @@ template <int BYTES> void MixPlainly(const ConstPage scan, Stretch stretch, std:
 }
 
 // Picks bytes within each lane; -1 gives 0.
-[[gnu::target("avx2")]] inline __m256i PickBytes(__m256i lanes, int nLow, int nHigh)
+[[WRITTEN_FOR("avx2")]] inline __m256i PickBytes(__m256i lanes, int nLow, int nHigh)
 {
     const auto Lane = [&](int n) {
         return (nLow < 0 ? 0x80 : nLow + n) | (nHigh < 0 ? 0x80 : nHigh + n) << 16 | int(0x80008000);
@@ -114,7 +114,7 @@ template <int BYTES> void MixPlainly(const ConstPage scan, Stretch stretch, std:
 }
 
 // Eight pixels at a time; the stretch is left with the rest. No byte outside the two rows of a point is read.
-template <int BYTES> [[gnu::target("avx2")]] void MixByEights(const ConstPage scan, Stretch &rest, std::uint8_t *pRow)
+template <int BYTES> [[WRITTEN_FOR("avx2")]] void MixByEights(const ConstPage scan, Stretch &rest, std::uint8_t *pRow)
 {
     constexpr __v8si LANES = {0, 1, 2, 3, 4, 5, 6, 7};
     const std::uint8_t *pUpper = scan.pPixels, *pLower = pUpper + scan.nBytesPerLine;

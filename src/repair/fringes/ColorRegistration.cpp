@@ -8,13 +8,13 @@
 #include "base/Log.h"
 #include "image/DebugImage.h"
 #include "image/Destination.h"
+#include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 #include "repair/fringes/Rules.h"
 
 #include <algorithm>
 #include <bit>
 #include <cstring>
-#include <emmintrin.h>
 
 using namespace fringes;
 

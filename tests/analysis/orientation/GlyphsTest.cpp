@@ -49,7 +49,7 @@ TEST(GlyphTemplates, MatchTheirOwnOutlinesAndFewOthers)
     std::set<std::string> others;
     for (const GlyphOutline &outline : GLYPH_OUTLINES) {
         std::vector<SCPoint> corners = CornersOf(outline);
-        std::ranges::rotate(corners, corners.begin() + 7);
+        std::rotate(corners.begin(), corners.begin() + 7, corners.end());
         const GlyphShape upright = ShapeThrough(corners), backwards = ShapeThrough({corners.rbegin(), corners.rend()});
         GlyphShape turned;
         HalfTurnGlyph(upright, turned);

@@ -31,7 +31,7 @@ AOSignatureModel ModelOfHook()
 {
     std::vector<SCPoint> outline = OutlineOn(Hook(5));
     const int xCentre = int(DescribedContour(outline).Contour().centre.x + 0.5);
-    std::ranges::rotate(outline, std::ranges::find(outline, xCentre, &SCPoint::x)); // on the top edge
+    std::rotate(outline.begin(), std::ranges::find(outline, xCentre, &SCPoint::x), outline.end()); // on the top edge
     const DescribedContour described(outline);
     std::vector<double> winding(outline.size());
     AOContourWinding(described.Contour(), 0, true, winding);

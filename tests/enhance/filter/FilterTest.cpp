@@ -6,6 +6,7 @@
 #include "support/Pages.h"
 #include "support/RandomBytes.h"
 
+#include <algorithm>
 #include <gtest/gtest.h>
 
 using namespace filtering;

@@ -2,6 +2,7 @@
 
 #include "support/ScarceMemory.h"
 
+#include <algorithm>
 #include <cstdlib>
 #include <gtest/gtest.h>
 #include <map>

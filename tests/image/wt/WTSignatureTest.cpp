@@ -3,6 +3,7 @@
 #include "image/wt/WTPool.h"
 #include "support/ScarceMemory.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <numbers>

@@ -25,6 +25,7 @@ static_assert(std::ranges::all_of(SETS,
 
 std::span<const AOSignatureModel> ModelsOf(int nSet, int nHoles)
 {
-    return std::ranges::equal_range(SETS[nSet], nHoles, {}, &AOSignatureModel::nHoles);
+    return {std::ranges::lower_bound(SETS[nSet], nHoles, {}, &AOSignatureModel::nHoles),
+            std::ranges::upper_bound(SETS[nSet], nHoles, {}, &AOSignatureModel::nHoles)};
 }
 } // namespace orientation
