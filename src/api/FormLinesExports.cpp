@@ -33,14 +33,14 @@ std::array<char, 32> NameOfDump(unsigned unPage, const char *szKind)
     return name;
 }
 
-// With any debug level, also without debug images. The first page clears away the dumps of the run before.
+// The first page of a run clears away the dumps of the run before.
 void DumpSource(const ConstPage &page, const NIDATA &ni, unsigned unPage)
 {
-    if (unPage == 1)
+    if ((DebugLevel & DEBUG_IMAGES) && unPage == 1)
         for (const char *szKind : {"IN", "OUT"})
             for (unsigned unOld = 1; DeleteDebugFile(NameOfDump(unOld, szKind).data());)
                 ++unOld;
-    ForceDebugImage(page, ResolutionOf(ni), NameOfDump(unPage, "IN").data());
+    SaveDebugImage(0, page, ResolutionOf(ni), NameOfDump(unPage, "IN").data());
 }
 
 void LogRequest(const std::uint8_t *pSrc, const NIDATA &ni)
@@ -87,7 +87,7 @@ Outcome RemoveLines(const std::uint8_t *pSrc, std::uint8_t **pDes, NIDATA &ni)
     const std::uint32_t unBytesPerLine = ni.InImage.BytesPerLine;
     const bool bLinesFit =
         unBytesPerLine >= BytesOfPixels(ni.InImage.Pixel, Format::BW) && unBytesPerLine <= UINT16_MAX;
-    if (IsLogging() && bLinesFit)
+    if (bLinesFit)
         DumpSource(SourcePage(pSrc, bw), ni, unPage);
     LogRequest(pSrc, ni);
     const FormLinesRequest request = {ni.InImage.XRes, RemoveModeOf(ni.OutImage.LineTypeBeRemoved),

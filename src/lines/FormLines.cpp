@@ -74,7 +74,7 @@ int CleanPage(const ConstPage &source, std::uint8_t **ppDst, const FormLinesRequ
     MakeMap(source, request.wResolution, page.map);
     LabelLines(page);
     const ConstPage map = PackedView(page.map.pPixels, source.nWidth, source.nHeight);
-    if (std::uint8_t *pCopy = nullptr; IsLogging())
+    if (std::uint8_t *pCopy = nullptr; DebugLevel & DEBUG_IMAGES)
         WTDumpGrayMap(map, &pCopy, request.wResolution, "_Result.tif");
     return HandOver(map, source, ppDst);
 }

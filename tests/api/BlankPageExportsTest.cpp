@@ -153,14 +153,14 @@ TEST(BlankPageDetection, WritesSizeAndRoundedBackingAlsoWhenItFails)
     }
 }
 
-TEST(BlankPageDetection, GivesTheSameSizeWithAnyTeamAndFormatAndKeepsABlankPageWhileLogging)
+TEST(BlankPageDetection, GivesTheSameSizeWithAnyTeamAndFormatAndKeepsABlankPageAsADebugImage)
 {
     std::string sizes[2];
     for (const auto &[nThreads, format] : {std::pair(1, Format::GRAY), {4, Format::XRGB}}) {
         DrawnPage page = Sheet(true).As(format);
         page.ni.OutImage.RefBlankSize = 1000000;
         const OnTeam team(nThreads);
-        const DebugLog log(1);
+        const DebugLog log(DEBUG_IMAGES | 1);
         EXPECT_EQ(Call(BlankPageDetection, page.data(), nullptr, &page.ni), BLANK);
         const std::string text = log.Text("BlankPage_G4Size.log");
         sizes[nThreads > 1] = text.substr(text.find("G4Size ="));

@@ -3,6 +3,7 @@
 #include "support/Forms.h"
 #include "support/Team.h"
 
+#include <algorithm>
 #include <cmath>
 #include <gtest/gtest.h>
 #include <zlib.h>
@@ -199,4 +200,25 @@ TEST_F(OMRCorrections, RefuseMarksThatFrameNothing)
     for (int x = 30; x < 400; x += 80) {
         EXPECT_EQ(Corrected(page.Fill(x, 30, 20, 20, 0), path).outcome, (Outcome{ERR_NOTSUPPORT}));
     }
+}
+
+TEST_F(OMRCorrections, RefuseAPageWhoseOtherMarksLieElsewhere)
+{
+    std::vector<OMRPoint> withAnswers = FormFile{}.points; // none of them filled in
+    for (int y = 150; y <= 350; y += 50)
+        withAnswers.push_back({250, y});
+    DrawnPage upsideDown = DrawnForm(100);
+    std::ranges::reverse(upsideDown.pixels);
+    const struct {
+        const char *szName;
+        DrawnPage page;
+        Outcome outcome;
+    } CASES[] = {
+        {"as described", DrawnForm(100), SUCCESS},
+        {"a corner mark torn off", DrawnForm(100, Format::GRAY, 1), {ERR_NOTSUPPORT}},
+        {"upside down", upsideDown, {ERR_NOTSUPPORT}},
+    };
+    for (const FormFile &file : {FormFile{}, FormFile{.points = withAnswers}})
+        for (const auto &c : CASES)
+            EXPECT_EQ(Corrected(DrawnPage(c.page), Written(file.Text())).outcome, c.outcome) << c.szName;
 }

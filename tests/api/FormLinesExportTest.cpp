@@ -90,12 +90,12 @@ TEST(FormLinesRemoval, FailsAsAWholeWhereverMemoryRunsOut)
     }
 }
 
-TEST(FormLinesRemoval, WritesPagesToDiskOnlyWhileDebugging)
+TEST(FormLinesRemoval, WritesPagesToDiskOnlyAsDebugImages)
 {
     const struct {
         std::uint32_t unLevel;
         int nSources, nMaps, nResults;
-    } CASES[] = {{0, 0, 0, 0}, {DEBUG_MARKED | 3, 2, 1, 0}, {DEBUG_MARKED | DEBUG_IMAGES | 3, 2, 1, 2}};
+    } CASES[] = {{0, 0, 0, 0}, {DEBUG_MARKED | 3, 0, 0, 0}, {DEBUG_MARKED | DEBUG_IMAGES | 3, 2, 1, 2}};
     DrawnPage page = SmallTable();
     for (const auto &c : CASES) {
         const DebugLog log(c.unLevel);

@@ -126,11 +126,12 @@ TEST(FormLines, GiveTheSameBitsOnDrawnForms)
             ulChecksum = ChecksumOf(Cleaned(RandomForm(c.nDpi * 1000 + i, 100, 90, c.nDpi)), ulChecksum);
         EXPECT_EQ(ulChecksum, c.ulChecksum) << c.nDpi;
     }
-    // Pages with rare objects: dense lines, a piece that cannot be taken apart, lines found at a second direction.
+    // Pages with rare objects: dense lines, a piece that cannot be taken apart, alone or before others, lines found at
+    // a second direction.
     uLong ulOfRare = 0;
-    for (const unsigned unSeed : {37, 44, 226, 234, 277, 4026, 5529})
+    for (const unsigned unSeed : {37, 44, 226, 234, 277, 2203, 4026, 5313, 5529})
         ulOfRare = ChecksumOf(Cleaned(RandomForm(unSeed, 100, 90, 100)), ulOfRare);
-    EXPECT_EQ(ulOfRare, 0x83EB031Fu);
+    EXPECT_EQ(ulOfRare, 0xCC0C037Au);
     // More pieces than a page may look at.
     EXPECT_EQ(ChecksumOf(Cleaned(Rings(200, 200, 100).Table(5, 5, 19, 10, 19, 10).Page())), 0xC4AEF79Fu);
 }

@@ -38,6 +38,12 @@ constexpr int PROFILE_LIMITS[] = {3000, 1400, 600};
 constexpr double RATIO_TOLERANCE = 1.25;
 constexpr double DIFFERENCE_PER_DISTANCE = 2.5; // the sum of the features' differences is about so many times that
 
+// Real pages hold shapes that are not among the specimens: notes, bits of drawings, small or foreign type. On such
+// pages, turned to all four sides, a single one often passed for an East Asian character, mostly in the outer part of a
+// model's limit. So these models give that part up. Latin letters and digits would lose more right answers than wrong
+// ones.
+constexpr double SHARE_OF_LIMIT = 0.85;
+
 constexpr int NO_SCRIPT = -1, BLOT = -2;
 
 struct Trial {
@@ -162,6 +168,12 @@ std::vector<NearTrial> NearestTrials(const AOSignatureModel &model, const std::v
     return nearest;
 }
 
+void SetFeatureLimit(AOSignatureModel &model, int nLimit)
+{
+    model.nFeatureLimit = nLimit;
+    model.nAcceptance = int(std::pow(nLimit / DIFFERENCE_PER_DISTANCE, 2));
+}
+
 // Widens the feature limit trial by trial, for each profile limit, and keeps the pair that has gained most.
 void ChooseLimits(Candidate &candidate, const std::vector<Trial> &trials)
 {
@@ -188,8 +200,7 @@ void ChooseLimits(Candidate &candidate, const std::vector<Trial> &trials)
             recognised.push_back(nTrial);
             if (++nGain > nBestGain) {
                 nBestGain = nGain;
-                model.nFeatureLimit = nDifference + 1;
-                model.nAcceptance = int(std::pow(model.nFeatureLimit / DIFFERENCE_PER_DISTANCE, 2));
+                SetFeatureLimit(model, nDifference + 1);
                 candidate.model = model;
                 candidate.recognised = recognised;
             }
@@ -214,6 +225,9 @@ std::vector<Candidate> ChooseModels(const std::vector<Candidate> &candidates, st
         for (const int nTrial : best.recognised)
             trials[nTrial].nWorth = 0;
     }
+    for (Candidate &candidate : chosen)
+        if (candidate.nScript != SET_LATIN && candidate.nScript != SET_DIGITS)
+            SetFeatureLimit(candidate.model, int(candidate.model.nFeatureLimit * SHARE_OF_LIMIT));
     std::ranges::stable_sort(chosen, {}, [](const Candidate &candidate) { return candidate.model.nHoles; });
     return chosen;
 }

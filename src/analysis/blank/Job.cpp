@@ -34,9 +34,9 @@ void Job::KeepBlankPage(const char *szLoggedAs) const
     char szName[64];
     std::snprintf(szName, sizeof szName, "BPInput_blank_%u.tif", unPageNumber);
     if (page.Bits() != 32)
-        ForceDebugImage(page, {nDpi, nDpi}, szName);
+        SaveDebugImage(0, page, {nDpi, nDpi}, szName);
     else if (const PackedPage rgb = PackedWithoutPad(page))
-        ForceDebugImage(rgb, {nDpi, nDpi}, szName);
+        SaveDebugImage(0, rgb, {nDpi, nDpi}, szName);
     QM_LOG_AS(0, szLoggedAs, "out %s \n", szName);
 }
 } // namespace blank

@@ -55,7 +55,7 @@ struct Job {
     LogScope &scope;            // of the method
 
     void Dump(const char *szStep, const ConstPage &image) const;
-    // A blank page is thrown away by the host, so it is kept here whenever any debugging is on.
+    // A blank page is thrown away by the host, so the debug images keep it.
     void KeepBlankPage(const char *szLoggedAs) const;
 };
 } // namespace blank

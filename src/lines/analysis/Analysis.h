@@ -62,9 +62,8 @@ Rest FLRAnalyseProjections(FLRAnalysis &analysis);
 // Tries the object's other directions, until one has marked pixels.
 Rest FLRAnalyseWholeObject(FLRAnalysis &analysis);
 
-// A piece of 4 to 10 mm across as two or three lines with strokes between them. False when it cannot be taken apart,
-// which ends the analysis of its object.
-bool FLRAnalyseBoxRow(FLRAnalysis &analysis, FLRObject &piece, Axis axis);
+// A piece of 4 to 10 mm across as two or three lines with strokes between them.
+void FLRAnalyseBoxRow(FLRAnalysis &analysis, FLRObject &piece, Axis axis);
 
 // ---- What is left ----
 

@@ -194,7 +194,7 @@ Rest FLRAnalyseWholeObject(FLRAnalysis &analysis)
     return Rest::MAY_HOLD_LINES;
 }
 
-bool FLRAnalyseBoxRow(FLRAnalysis &analysis, FLRObject &piece, Axis axis)
+void FLRAnalyseBoxRow(FLRAnalysis &analysis, FLRObject &piece, Axis axis)
 {
     if (axis == HORIZONTAL)
         QM_LOG(WT_LINE, " ");
@@ -204,7 +204,7 @@ bool FLRAnalyseBoxRow(FLRAnalysis &analysis, FLRObject &piece, Axis axis)
     if (nLines < 2 || nLines > MOST_LINES_OF_ROW) {
         if (nLines > 0)
             LogLineCount("flr_s_PartialObject.", piece, axis);
-        return true;
+        return;
     }
     // A piece is sheared only once, at the angle in hand, also where that is the one across its lines.
     const bool bAlongLines = WTIsSteep(piece.iMeasuredAngle) == (axis == VERTICAL);
@@ -215,6 +215,5 @@ bool FLRAnalyseBoxRow(FLRAnalysis &analysis, FLRObject &piece, Axis axis)
         FLRMarkCandidateLines(analysis.page, piece, analysis.work, axis);
         MarkCrossingStrokes(analysis, piece, axis);
     }
-    return row.has_value();
 }
 } // namespace lines

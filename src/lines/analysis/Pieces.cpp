@@ -42,9 +42,8 @@ class PieceSearch
     {
     }
 
-    // Takes the pieces in the order in which a scan of the box meets them. False when the analysis of the object must
-    // end.
-    bool Run(FLRObject &parent, const WTBox &box)
+    // Takes the pieces in the order in which a scan of the box meets them.
+    void Run(FLRObject &parent, const WTBox &box)
     {
         QM_LOG(WT_LINE, "%s", "");
         Need(m_piece.runs.Reserve(parent.runs.Count())); // one piece may be nearly all of it
@@ -62,31 +61,27 @@ class PieceSearch
                 if (!pSeed)
                     break;
                 if (m_analysis.iAnalysisCount >= FLRParams::iLimit3000 || m_whole.IsAllMarked())
-                    return true;
+                    return;
                 x = int(static_cast<const std::uint8_t *>(pSeed) - pRow);
-                if (!AnalysePiece({x, run.y}))
-                    return false;
+                AnalysePiece({x, run.y});
             }
         }
-        return true;
     }
 
   private:
-    enum class Then { NEXT_DIRECTION, PIECE_DONE, GIVE_UP };
+    enum class Then { NEXT_DIRECTION, PIECE_DONE };
 
-    bool AnalysePiece(WTPoint seed)
+    void AnalysePiece(WTPoint seed)
     {
         FLRObjectReset(m_piece, seed, m_byMarker);
         FLRExtractObject(m_map, m_piece, m_byMarker, m_analysis.arrays);
         QM_LOG(WT_LINE, " ");
         m_piece.nOwnRuns = m_piece.runs.Count();
-        bool bGoOn = true;
         if (m_piece.iWidth < m_params.iSpeckSize && m_piece.iHeight < m_params.iSpeckSize)
             AnalyseSpeck();
         else
-            bGoOn = AnalyseLargerPiece();
+            AnalyseLargerPiece();
         m_analysis.strays.Add(m_map, {m_piece.runs.begin(), std::size_t(m_piece.nOwnRuns)}, m_byMarker);
-        return bGoOn;
     }
 
     void AnalyseSpeck()
@@ -99,7 +94,7 @@ class PieceSearch
         m_whole.iNumOfMarkedPixels += m_piece.iPixelNum;
     }
 
-    bool AnalyseLargerPiece()
+    void AnalyseLargerPiece()
     {
         const WTBox savedBox = m_piece;
         static_cast<WTBox &>(m_piece) =
@@ -112,21 +107,19 @@ class PieceSearch
         Then then = Then::NEXT_DIRECTION;
         for (int i = m_iLevel; i < m_whole.iNumOfAngles && then == Then::NEXT_DIRECTION; ++i)
             then = TryDirection(m_whole.iAngle[i]);
-        if (then == Then::GIVE_UP)
-            return false;
 
         if (m_piece.iNumOfMarkedPixels == 0) {
             FLRMarkBoxPixels(m_map, m_piece, m_byMarker);
         } else if (m_iLevel < PIECE_LEVELS) {
             if (!m_piece.IsAllMarked() && m_whole.iNumOfAngles > m_iLevel + 1) {
                 m_piece.nOwnRuns = 0; // the next level takes all of them, or the search is over
-                return PieceSearch(m_analysis, m_iLevel + 1).Run(m_piece, savedBox);
+                PieceSearch(m_analysis, m_iLevel + 1).Run(m_piece, savedBox);
+                return;
             }
             if (!m_piece.IsAllMarked())
                 FLRMarkBoxPixels(m_map, m_piece, m_byMarker);
             m_whole.iNumOfMarkedPixels += std::max<std::int64_t>(m_piece.iNumOfMarkedPixels, m_piece.iPixelNum);
         }
-        return true;
     }
 
     // Finds the marks that touch the piece, and the strays in its box, which count as its pixels from now on.
@@ -148,8 +141,7 @@ class PieceSearch
         const Axis axis = m_piece.Along(HORIZONTAL).iExtent > m_piece.Along(VERTICAL).iExtent ? HORIZONTAL : VERTICAL;
         const bool bOfRow = m_whole.iAnalysisType == AnalysisType::ROW;
         if (!bOfRow && IsBoxRow(axis)) {
-            if (!FLRAnalyseBoxRow(m_analysis, m_piece, axis))
-                return Then::GIVE_UP;
+            FLRAnalyseBoxRow(m_analysis, m_piece, axis);
         } else if (!bOfRow && IsThin(axis) && FLRTestObjectEnds(m_page, m_piece, axis, m_iProbeAngle)) {
             return MarkThinPiece(axis);
         } else if (FLRHasGridPeaks(m_piece, m_params)) {

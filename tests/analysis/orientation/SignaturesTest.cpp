@@ -1,3 +1,4 @@
+#include "analysis/orientation/AngleSearch.h"
 #include "analysis/orientation/Lettering.h"
 #include "analysis/orientation/signatures/ShapeTests.h"
 #include "analysis/orientation/signatures/SignatureMatch.h"
@@ -140,4 +141,17 @@ TEST(SignatureVotes, TheModelsReadRealPrintUntilATableIsFull)
     tables[SET_LATIN].nCount = 19;
     AOContourFeatures(block.Characters(), 0, QUICK_VOTE_LIMIT, tables, votes);
     EXPECT_TRUE(tables[SET_LATIN].IsFull());
+}
+
+// A few blots and cut letters of a receipt. One of them passed for an East Asian character on its side.
+TEST(SignatureVotes, AScrapOfARealPageIsNotTurned)
+{
+    const DrawnPage scan = ReadScan("receipt-600-bw");
+    if (!scan)
+        GTEST_SKIP() << "no scans";
+    const int nWidth = scan.Width(), nHeight = scan.Height();
+    const DrawnPage scrap(scan.As(Format::GRAY).View().Region(5 * nWidth / 6, 2 * nHeight / 6, nWidth / 6, nHeight / 6),
+                          600);
+    for (const int nDegrees : {0, 90, 180, 270})
+        EXPECT_EQ(AOPProcess(TurnedClockwise(scrap, nDegrees).View(), {600}), NO_ANGLE) << nDegrees;
 }

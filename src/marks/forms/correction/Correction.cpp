@@ -201,6 +201,14 @@ bool AreDistinct(const Quad &corners)
     });
 }
 
+// In pixels, by which paper and feed may shift a mark. A range file also serves records that name no resolution.
+double MostShift(int nResolution)
+{
+    constexpr double INCHES = 0.05;
+    constexpr int USUAL_DPI = 300;
+    return INCHES * (nResolution != 0 ? nResolution : USUAL_DPI);
+}
+
 Outcome FitForm(Correction &job)
 {
     if (job.marks.Count() < CORNERS || job.marks.Count() > MOST_MARKS)
@@ -213,8 +221,11 @@ Outcome FitForm(Correction &job)
     if (!AreDistinct(found))
         return NoMarksToGoBy(job.marks.Count());
     const List<MappedPoint> inForm = OMRPerspectivePoints(described, found, centres);
-    if (inForm.IsEmpty())
+    const List<MappedPoint> expected = OMRPerspectivePoints(found, described, job.description.points);
+    if (inForm.IsEmpty() || expected.IsEmpty())
         return NO_MEMORY;
+    if (!ConfirmFit(centres, expected, MostShift(job.request.nResolution)))
+        return NoMarksToGoBy(job.marks.Count());
     const Grid grid = OMRMatchMarks(job.description.size, inForm, job.description.points);
     if (grid.points.IsEmpty())
         return {ERR_ENGINE, SS_NOTFOUND};

@@ -85,6 +85,31 @@ List<MappedPoint> OMRPerspectivePoints(const Quad &to, const Quad &from, std::sp
     return mapped;
 }
 
+bool ConfirmFit(std::span<const OMRPoint> onScan, std::span<const MappedPoint> expected, double dReach)
+{
+    const auto lieClose = [=](OMRPoint mark, const MappedPoint &place) {
+        return std::abs(mark.x - place.x) <= dReach && std::abs(mark.y - place.y) <= dReach;
+    };
+    // The corners fit in any case, so they tell nothing.
+    const auto isCorner = [&](const auto &point) {
+        return std::ranges::any_of(onScan.first(CORNERS), [&](OMRPoint corner) {
+            return std::abs(corner.x - point.x) <= dReach && std::abs(corner.y - point.y) <= dReach;
+        });
+    };
+    int nMarks = 0, nMarksInPlace = 0, nPlaces = 0, nPlacesTaken = 0;
+    for (const OMRPoint mark : onScan)
+        if (!isCorner(mark)) {
+            ++nMarks;
+            nMarksInPlace += std::ranges::any_of(expected, [&](auto &place) { return lieClose(mark, place); });
+        }
+    for (const MappedPoint &place : expected)
+        if (!isCorner(place)) {
+            ++nPlaces;
+            nPlacesTaken += std::ranges::any_of(onScan, [&](OMRPoint mark) { return lieClose(mark, place); });
+        }
+    return 2 * nPlacesTaken >= nPlaces || 2 * nMarksInPlace >= nMarks;
+}
+
 Grid OMRMatchMarks(FormSize size, std::span<const MappedPoint> marks, std::span<const OMRPoint> described)
 {
     QM_LOG(TIMED, "In - marknum=%d, Transnum=%d\n", int(described.size()), 0);

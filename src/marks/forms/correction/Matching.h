@@ -19,6 +19,11 @@ struct MappedPoint {
 // By the projective transform that takes the one quad onto the other. Empty when there is no memory.
 List<MappedPoint> OMRPerspectivePoints(const Quad &to, const Quad &from, std::span<const OMRPoint> points);
 
+// Whether the other marks lie where a fit by the corner marks has them, within so many pixels. Half of those expected
+// are enough, and so are half of those on the scan: a description may list the answers too, and few are filled in. True
+// where the corner marks are all there is to go by. The first points of both are the corners.
+bool ConfirmFit(std::span<const OMRPoint> onScan, std::span<const MappedPoint> expected, double dReach);
+
 // The crossings of lines through the form, row by row.
 struct Grid {
     int nColumns = 0;
