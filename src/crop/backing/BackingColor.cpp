@@ -7,6 +7,7 @@
 // callers compare bits.
 #include "crop/backing/Backing.h"
 #include "crop/backing/BackingSteps.h"
+#include "crop/backing/Belief.h"
 #include "crop/samples/Pixels.h"
 #include "crop/samples/Samples.h"
 
@@ -21,7 +22,6 @@ namespace
 
 constexpr int END_COLUMNS = 20; // of a sample
 constexpr int BLACK_UP_TO = 24;
-constexpr int FAR_FROM_DECLARED = 32;
 
 using Histogram = std::array<std::int64_t, 256>;
 
@@ -114,12 +114,6 @@ BackingEnd MeasureEnd(const ConstPage &sample, bool bLeft)
     };
     const int nLevel = meanDistanceFrom(0);
     return {nLevel, meanDistanceFrom(nLevel)};
-}
-
-bool ContradictsCaller(int nLevel, const CDCDefaultBacking &defaults)
-{
-    return defaults.nDefaultSetUserDefinedBGColor &&
-           std::abs(nLevel - defaults.DefaultBackgroundColor) >= FAR_FROM_DECLARED;
 }
 
 // False when the sample shows no one level, or not the one that the caller has declared.

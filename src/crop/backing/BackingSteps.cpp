@@ -48,9 +48,9 @@ int CountEdges(const ConstPage &sample, const Page &map, const BackingEdgeSearch
 }
 
 // A dark backing is noisier than a few rows of it show.
-int SafetyOn(int nBacking)
+int SafetyOn(const CDCBacking &backing)
 {
-    return nBacking <= 64 ? 6 : nBacking <= 96 ? 5 : nBacking <= 160 ? 3 : 1;
+    return backing.IsDark() ? 6 : backing.IsDim() ? 5 : backing.IsAtMost(160) ? 3 : 1;
 }
 
 // Switches nDoDetectHorizontal off for a dark backing with upright streaks.
@@ -73,7 +73,7 @@ std::optional<int> FindQuietStep(const ConstPage &sample, const Page &map, bool 
         };
         const Counts now = {bHorizontal ? count(true) : 0, count(false)};
         const int nStreaks = now.nBothWays - now.nVertical;
-        if (backing.backgroundVal <= 96 && nStreaks > (now.nVertical <= nVeryFew ? nSomeStreaks : nManyStreaks))
+        if (backing.IsDim() && nStreaks > (now.nVertical <= nVeryFew ? nSomeStreaks : nManyStreaks))
             bHorizontal = false;
         else if (nStep == FIRST_STEP && now.nVertical == 0 && now.nBothWays <= nSomeStreaks) {
             --nStep; // so smooth that less may do
@@ -84,8 +84,8 @@ std::optional<int> FindQuietStep(const ConstPage &sample, const Page &map, bool 
         if (now.*pnTested <= nFew || (before && (*before).*pnTested - now.*pnTested < LEAST_GAIN)) {
             if (!bHorizontal)
                 return nStep + 3 <= 30 ? nStep + 3 : std::optional<int>();
-            if (nStep + SafetyOn(backing.backgroundVal) <= LAST_STEP)
-                return nStep + SafetyOn(backing.backgroundVal);
+            if (nStep + SafetyOn(backing) <= LAST_STEP)
+                return nStep + SafetyOn(backing);
         }
         before = now;
         nStep += 2;
@@ -122,9 +122,7 @@ int FindChromaStep(const ConstPage &chroma, const ConstPage &luminance, CDCBacki
         cdcGetEdgesChrominance(chroma, map, nStep);
         const int nMarks = CountMarks(map, 0, map.nWidth);
         if (nStep > FIRST_CHROMA_STEP && nMarks <= nFew && nBefore - nMarks < LEAST_GAIN) {
-            backing.BackgroundChrDiff = nStep + (backing.backgroundVal <= 64   ? 11
-                                                 : backing.backgroundVal <= 96 ? 7
-                                                                               : 3);
+            backing.BackgroundChrDiff = nStep + (backing.IsDark() ? 11 : backing.IsDim() ? 7 : 3);
             return MSG_SUCCESS;
         }
         nBefore = nMarks;

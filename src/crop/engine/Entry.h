@@ -1,18 +1,11 @@
 // The analysis of a bare sheet, with the checks and codes that the library's caller gets.
 #pragma once
 
+#include "crop/backing/Belief.h"
 #include "crop/engine/Analysis.h"
 
 namespace crop
 {
-// What the caller knows of the backing.
-struct CDCNamedBacking {
-    bool nEnableBGColor = false; // without it the rest does not count
-    int nBGColor = 0;
-    bool nUserDefinedBGColor = false; // a measurement far from nBGColor is rejected
-    bool nNonuniformBlackBG = false;
-};
-
 struct CDCRequest {
     CDCContSettings settings; // the gap between sheets and the filling of a calibration line are set here
     CDCContSideSettings side;

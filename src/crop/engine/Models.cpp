@@ -1,7 +1,7 @@
-// Tuning by the model of the scanner, and by the backing that it shows.
+// Tuning by the model of the scanner.
 #include "crop/engine/Models.h"
 
-#include "base/EngineLog.h"
+#include "crop/backing/Belief.h"
 
 #include <array>
 
@@ -17,30 +17,9 @@ constexpr std::array<CDCModelRow, 0> MODELS = {};
 
 constexpr int HIGHEST_STREAMED_RESOLUTION = 400; // finer pages are always taken whole
 
-constexpr int BLACK = 24; // the level of a backing
-
 void WidenSideRange(CDCTunedOptions &options, double dInches)
 {
     options.DetectSideRange = std::max(options.DetectSideRange, dInches);
-}
-
-void ApplyBackingRules(const CDCBacking &backing, CDCTunedOptions &options)
-{
-    const bool bEvenEnds = backing.nDoDetectSide && backing.nDoDetectSideDiff;
-    if (backing.nDoDetectHorizontal && (bEvenEnds ? backing.IsDim() : backing.IsAtMost(BLACK)))
-        options.DoUseBackgroundLum = true;
-    if (!backing.nDoDetectHorizontal || !backing.nDoGetBackground || backing.BackgroundChrDiff > 48 ||
-        backing.IsLinePair)
-        options.DoUseBackgroundChr = false;
-    if (backing.IsLinePair) {
-        options.DisableDetectBadPixels = true;
-        options.DoFillBadPixels = false;
-        options.DoUseBackgroundLum |= backing.IsDark();
-    }
-    if (backing.IsLight() && !bEvenEnds) {
-        WidenSideRange(options, CDC_USUAL_SIDE_RANGE);
-        options.DoDetectCornerBottom |= !backing.nDoDetectHorizontal;
-    }
 }
 
 void ApplySeriesRules(int nSeries, CDCBacking &backing, CDCTunedOptions &options)
@@ -50,7 +29,7 @@ void ApplySeriesRules(int nSeries, CDCBacking &backing, CDCTunedOptions &options
     if ((nSeries == 4 || nSeries == 5) && !backing.IsDim() && !backing.IsLinePair)
         options.DoUseBackgroundLum = false;
     if (nSeries == 9) {
-        backing.nDoDetectHorizontal |= backing.IsAtMost(BLACK) && !backing.IsLinePair;
+        backing.nDoDetectHorizontal |= backing.IsBlack() && !backing.IsLinePair;
         options.DoUseBackgroundLum |= backing.nDoDetectHorizontal;
     }
 }
@@ -170,7 +149,7 @@ void cdcCheckModelBgAdjust(const CDCTuning &tuning, int nDefaultBGLumDiff, CDCBa
         nLumDiff = std::min(nLumDiff, 38);
         nLumVDiff = std::min(nLumVDiff, 36);
     }
-    if (tuning.DoRoughCrop || (tuning.DoRoughCropForCS && backing.IsAtMost(BLACK))) {
+    if (tuning.DoRoughCrop || (tuning.DoRoughCropForCS && backing.IsBlack())) {
         nLumDiff = std::max(nLumDiff, 32);
         if (backing.nDoDetectHorizontal)
             nLumVDiff = std::max(nLumVDiff, 35);

@@ -1,4 +1,4 @@
-// Tuning by the model of the scanner, and by the backing that it shows.
+// Tuning by the model of the scanner.
 #pragma once
 
 #include "crop/engine/Records.h"

@@ -1,8 +1,7 @@
 // How the records of a bank are filled for a page, and emptied again.
 #include "crop/engine/Records.h"
 
-#include "base/EngineLog.h"
-#include "crop/engine/State.h"
+#include "crop/backing/Belief.h"
 
 #include <cmath>
 #include <cstdlib>
@@ -13,24 +12,13 @@ namespace crop
 namespace
 {
 
-constexpr int LIGHT_BACKING = 91;              // from this level on a dark border is expected round the sheet
-constexpr int LIGHTEST_SWITCHED_BACKING = 144; // a lighter one cannot be told from paper
-constexpr double LEAST_GAP = 0.08;             // between two sheets
+constexpr double LEAST_GAP = 0.08; // between two sheets
 constexpr double LARGEST_COMPENSATION = 0.5;
-
-// By how much the end of the backing that differs more differs from its middle.
-int LargerEndDifference(const CDCBacking &backing)
-{
-    return std::max(std::abs(backing.backgroundValL - backing.backgroundVal),
-                    std::abs(backing.backgroundValR - backing.backgroundVal));
-}
 
 void SetBackingUse(CDCStateBank &bank, const CDCScanInfo &scan)
 {
     const CDCBacking &backing = bank.Backing();
-    const bool bUneven = backing.nDoGetBackground && !backing.IsLinePair &&
-                         LargerEndDifference(backing) >= backing.BackgroundLumDiff + 12;
-    bank.bg.nDoUseBackgroundLum = scan.DoUseBackgroundLum && !bUneven;
+    bank.bg.nDoUseBackgroundLum = scan.DoUseBackgroundLum && !HasOddEnd(backing);
     bank.bg.nDoUseBackgroundChr = scan.DoUseBackgroundChr;
     bank.bg.doGetBackgroundRegionEdge =
         scan.doGetBackgroundRegionEdge && backing.nDoGetBackground && scan.DoUseBackgroundLum;
@@ -42,9 +30,8 @@ CDCPageSettings SettingsThatApply(const CDCStateBank &bank, const CDCScanInfo &s
     CDCPageSettings settings = scan.settings;
     settings.nDoCropWithinImage &= !settings.DoDeskew;
     settings.DoFillBadPixels &= !settings.DisableDetectBadPixels;
-    settings.nDoGetROI =
-        settings.DoSwitchBackground && bank.bg.nDoUseBackgroundLum && backing.IsAtMost(LIGHTEST_SWITCHED_BACKING);
-    if (backing.nDoGetBackground && backing.backgroundVal >= LIGHT_BACKING) {
+    settings.nDoGetROI = settings.DoSwitchBackground && bank.bg.nDoUseBackgroundLum && backing.CanBeSwitched();
+    if (backing.LeavesDarkBorder()) {
         QM_LOG_AS(LOG_VALUES, "cdcSetScanInfo",
                   "In: Add dExtraCropDarkBorder=%f on borders according to backgroundVal=%d.\n",
                   scan.dExtraCropDarkBorder, backing.backgroundVal);
@@ -139,8 +126,7 @@ int cdcSetBackgroundInfo(CDCStateBank &bank, bool IsRearSide, CDCBacking measure
                          const CDCPadding &padding)
 {
     LogBackgroundInfo(IsRearSide, measured, nLineSize, padding);
-    const int nTolerance = std::max(rd(0.6 * measured.BackgroundLumDiff), 28);
-    measured.nDoDetectSideDiff = measured.nDoDetectSide && LargerEndDifference(measured) <= nTolerance;
+    measured.nDoDetectSideDiff = HasEvenEnds(measured);
     if (measured.IsLinePair && (!pnBgLine || nLineSize < 1)) {
         QM_LOG(LOG_API, "Warning!! - Use the wrong line pairs background info, pBgLine=%p, nLineSize=%d\n",
                static_cast<const void *>(pnBgLine), nLineSize);

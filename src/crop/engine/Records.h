@@ -36,7 +36,7 @@ struct CDCPoint {
 
 // One side's, measured on the first page of a run.
 struct CDCBacking {
-    bool nDoGetBackground = false;   // it was found and measured
+    bool nDoGetBackground = false;   // its level is known: measured, or named by the caller
     bool nDoDetectSide = false;      // left and right edges may be measured against backgroundValL and backgroundValR
     bool nDoDetectHorizontal = true; // it is smooth enough for steps from column to column to count as edges
     bool nDoDetectSideDiff = false;  // both its ends are close to its middle
@@ -48,11 +48,14 @@ struct CDCBacking {
     int BackgroundChrDiff = 128;
     int backgroundWBCbStep = 0, backgroundWBCrStep = 0; // 128 less its most frequent Cb and Cr
 
+    // A backing whose level is not known is none of these. A black one is dark too, and a dark one dim.
     bool IsAtMost(int nLevel) const { return nDoGetBackground && backgroundVal <= nLevel; }
+    bool IsBlack() const { return IsAtMost(24); }
     bool IsDark() const { return IsAtMost(64); }
-    // A backing that was measured is either dim or light; one that was not is neither.
     bool IsDim() const { return IsAtMost(96); }
     bool IsLight() const { return nDoGetBackground && !IsDim(); }
+    bool LeavesDarkBorder() const { return nDoGetBackground && backgroundVal >= 91; } // round the sheet
+    bool CanBeSwitched() const { return IsAtMost(144); } // a lighter one cannot be told from paper
 };
 
 // What lies round the document in the output: the backing's level or the paper's colour, where they could be measured,

@@ -1,5 +1,6 @@
 // The first page of a run: finds rows that show nothing but the scanner's backing, has them measured, and settles the
 // steps by which a document is told from that backing for the rest of the run.
+#include "crop/backing/Belief.h"
 #include "crop/engine/Steps.h"
 
 #include <cstring>
@@ -125,21 +126,6 @@ void AddCallersSteps(CDCBacking &backing, bool IsRearSide)
     AddStep(backing.BackgroundChrDiff, steps.nChrDiffStep, 6, "BackgroundChrDiff", IsRearSide);
 }
 
-// Where the backing could not be measured, the level that the caller has named is used, provided that it is black or
-// white.
-void AssumeNamedBacking(CDCBacking &backing, bool bBlackDocument)
-{
-    const CDCDefaultBacking &named = cdcDefaultBackgroundColor();
-    const bool bBlack = named.DefaultBackgroundColor < 24 &&
-                        (bBlackDocument || named.nDefaultSetUserDefinedBGColor || named.nDefaultIsNonuniformBlackBG);
-    const bool bWhite =
-        named.DefaultBackgroundColor > 239 && named.nDefaultSetUserDefinedBGColor && !named.nDefaultIsNonuniformBlackBG;
-    if (backing.nDoGetBackground || !named.nDefaultDoEnableBGColor || !(bBlack || bWhite))
-        return;
-    backing.nDoGetBackground = true;
-    backing.backgroundVal = backing.backgroundValL = backing.backgroundValR = named.DefaultBackgroundColor;
-}
-
 void LogBacking(const CDCBacking &backing, const CDCPage &page)
 {
     QM_LOG_AS(LOG_ENGINE, DRIVER, "Background information: IsRearSide=%d, nDoGetBackground=%d\n", page.side.nIsRearSide,
@@ -183,7 +169,7 @@ int cdcStartRun(CDCStateBank &bank, CDCPage &page)
                   IsRearSide);
     }
     cdcCheckModelBgAdjust(page.tuning, cdcDefaultBackgroundLumDiff(), backing);
-    AssumeNamedBacking(backing, measured.bBlackDocument);
+    BelieveCaller(cdcDefaultBackgroundColor(), measured.bBlackDocument, backing);
     LogBacking(backing, page);
     return MSG_SUCCESS;
 }

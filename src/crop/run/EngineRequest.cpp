@@ -77,13 +77,6 @@ PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution)
             UnitsOfPixels(bands.right, resolution.nX), UnitsOfPixels(bands.bottom, resolution.nY)};
 }
 
-CDCNamedBacking NamedBackingOf(int nLevel, unsigned unBackingType)
-{
-    const bool bBlackOrWhite = nLevel < 64 || nLevel >= 240;
-    return {bBlackOrWhite, bBlackOrWhite ? nLevel : 0, (unBackingType & BACKING_USERDEFINED) != 0,
-            (unBackingType & BACKING_NONUNIFORMBLACK) != 0};
-}
-
 CDCRequest EngineRequestOf(const CropRequest &request, const CropSettings &settings, bool bFirst)
 {
     CDCContSettings asked;

@@ -16,10 +16,6 @@ CDCRequest EngineRequestOf(const CropRequest &request, const CropSettings &setti
 // Pixels as the engine counts lengths, CDC_RESOLUTION_UNIT to the inch.
 PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution);
 
-// What the engine is told of the backing. The level counts only if it is near black or white. The type has BACKING_
-// bits.
-CDCNamedBacking NamedBackingOf(int nLevel, unsigned unBackingType);
-
 // The corrections to the steps that are measured on the backing: larger where that is not uniform.
 CDCBackingSteps BackingStepsOf(const CropRequest &request, const CropSettings &settings);
 

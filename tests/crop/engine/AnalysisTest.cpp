@@ -68,6 +68,19 @@ TEST_F(CropAnalysis, LooksForTheBackingAboveTheSheetThenBelowThenBesideTheMiddle
     EXPECT_EQ(Backing().backgroundVal, 9);
 }
 
+TEST_F(CropAnalysis, KeepsASheetThatFillsItsScanWhereTheCallerVouchesForABlackBacking)
+{
+    const DrawnPage page = DrawnPage(600, 800, Format::GRAY, 235, 200).Fill(100, 150, 400, 500, 60).AddNoise(2);
+    constexpr struct {
+        int nLevel;
+        bool bUserDefined, bKept;
+    } NAMED[] = {{23, true, true}, {24, true, false}, {23, false, false}};
+    for (const auto &c : NAMED) {
+        m_request.backing = {.nEnableBGColor = true, .nBGColor = c.nLevel, .nUserDefinedBGColor = c.bUserDefined};
+        EXPECT_EQ(Analyse(page.View()).found.nOutWidth > 550, c.bKept) << c.nLevel << ", " << c.bUserDefined;
+    }
+}
+
 TEST_F(CropAnalysis, AddsTheCallersStepsByHowDarkTheBackingIs)
 {
     const DrawnPage dark = Scan({.backing = 60}), light = Scan({.backing = 70});
