@@ -37,13 +37,16 @@ Outcome ExportFrame::RunGuardedBody(BodyFunction pfnBody, const void *pBody)
         if (rules.pfnAfterFault)
             Guarded(rules.pfnAfterFault);
     }
-    if (std::memcmp(&ni, &m_given, sizeof ni) == 0) // an unchanged record may be read-only or shared
-        return outcome;
-    const auto writeBack = [&] {
-        *m_call.pNi = ni;
-        return outcome;
-    };
-    return Guard(szExport, writeBack, outcome.Failed() ? outcome : rules.fault);
+    if (std::memcmp(&ni, &m_given, sizeof ni) != 0) { // an unchanged record may be read-only or shared
+        const auto writeBack = [&] {
+            *m_call.pNi = ni;
+            return outcome;
+        };
+        outcome = Guard(szExport, writeBack, outcome.Failed() ? outcome : rules.fault);
+    }
+    if (outcome.Failed() && rules.pfnAfterFailure)
+        Guarded(rules.pfnAfterFailure);
+    return outcome;
 }
 
 Outcome ExportFrame::Enter()

@@ -35,6 +35,7 @@ struct ExportRules {
     Outcome fault = FAULTED;
     std::optional<platform::Lock> lock = {}; // a module's, held round the guarded body
     void (*pfnAfterFault)() = nullptr;       // resets the module after a fault, still under its lock
+    void (*pfnAfterFailure)() = nullptr;     // the same after any failure, also one of the frame itself
     const char *szInCrashLog = nullptr;      // where the crash log knows the export by another name
 };
 

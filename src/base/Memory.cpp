@@ -1,3 +1,14 @@
+// The life of a block of memory.
+//
+// Made:  by AllocateMemory, from the host's allocator where one is installed and else from the library's heap, or by
+//        AllocateMemoryInternal, always from that heap. The table of live blocks (base/LiveBlocks.h) notes its origin.
+// Held:  mostly by a Buffer, which hangs it on the guarded call that made it. When a fault ends the call no destructor
+//        runs, and the guard (base/Guard.cpp) frees what hangs on it. A block that outlives its call or goes to the
+//        caller is taken off.
+// Grown: where it came from. It stays on its call.
+// Freed: to its origin, whoever frees it. A large block of the library's heap is kept for the next page
+//        (platform/Heap.cpp), unless it has grown: a page that begins with a small block would never take it, and one
+//        such block would pile up for each page.
 #include "base/Memory.h"
 
 #include "base/Guard.h"
@@ -25,10 +36,13 @@ struct AllocFunctions {
 };
 
 // Origins of live blocks, beside NO_ORIGIN.
-constexpr int LIBRARY_HEAP = 0, LARGE_ON_HEAP = 1, FIRST_ALLOCATOR = 2;
-// The host gave only some of the four functions: nothing is allocated.
-constexpr int PARTIAL_TABLE = -1;
+constexpr int LIBRARY_HEAP = 0;
+constexpr int KEPT_ON_HEAP = 1;                          // from the library's heap, and kept when it is freed
+constexpr int FIRST_ALLOCATOR = 2;                       // those that hosts have installed follow, in their order
 constexpr int MAX_ALLOCATORS = 0xFFFF - FIRST_ALLOCATOR; // an origin has 16 bits
+
+// In place of an origin: the host gave only some of the four functions, and nothing is allocated.
+constexpr int PARTIAL_TABLE = -1;
 
 // Every allocator that a caller has installed, so that a block goes back to the one that made it. Entries
 // that are never used take no memory.
@@ -57,8 +71,8 @@ const AllocFunctions &AllocatorOf(int nOrigin)
 void *AllocateOnHeap(void *pBlock, std::uint32_t unSize, bool bZeroFilled, int &nOrigin)
 {
     if (!pBlock) {
-        nOrigin = unSize >= platform::LARGE_BLOCK ? LARGE_ON_HEAP : LIBRARY_HEAP;
-        if (nOrigin == LARGE_ON_HEAP)
+        nOrigin = unSize >= platform::LARGE_BLOCK ? KEPT_ON_HEAP : LIBRARY_HEAP;
+        if (nOrigin == KEPT_ON_HEAP)
             return platform::LargeAllocate(unSize, bZeroFilled);
         return unSize ? platform::HeapAllocate(unSize, bZeroFilled) : nullptr;
     }
@@ -68,9 +82,7 @@ void *AllocateOnHeap(void *pBlock, std::uint32_t unSize, bool bZeroFilled, int &
             std::memset(pBlock, 0, unSize);
         return pBlock;
     }
-    // A block that has grown is not kept when it is freed: the next page begins with a small one again and would never
-    // take it, so that one such block would pile up for each page.
-    nOrigin = LIBRARY_HEAP;
+    nOrigin = LIBRARY_HEAP; // a block that has grown is not kept
     void *pMoved = platform::HeapResize(pBlock, unSize);
     if (pMoved && bZeroFilled)
         std::memset(static_cast<std::uint8_t *>(pMoved) + nOldSize, 0, unSize - nOldSize);
@@ -96,41 +108,44 @@ void FreeToOrigin(void *pBlock, int nOrigin)
 {
     if (nOrigin == LIBRARY_HEAP)
         return platform::HeapFree(pBlock);
-    if (nOrigin == LARGE_ON_HEAP)
+    if (nOrigin == KEPT_ON_HEAP)
         return platform::LargeFree(pBlock);
     QM_LOG_AS(LOG_VALUES, "FreeMemory", "Free buffer with external user provided functions.\n");
     platform::RunTrapped([&] { AllocatorOf(nOrigin).pfnFree(pBlock); });
 }
 
+void *AllocateFromOrigin(void *pBlock, std::uint32_t unSize, bool bZeroFilled, int &nOrigin)
+{
+    if (nOrigin == NO_ORIGIN)
+        return nullptr;
+    if (nOrigin < FIRST_ALLOCATOR)
+        return AllocateOnHeap(pBlock, unSize, bZeroFilled, nOrigin);
+    void *pResult = nullptr;
+    const auto allocate = [&] { pResult = AllocateFromCaller(AllocatorOf(nOrigin), pBlock, unSize, bZeroFilled); };
+    return platform::RunTrapped(allocate) ? nullptr : pResult;
+}
+
+// A new block from the origin given, or pBlock made large enough where it came from.
 void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nOrigin, bool bInternal)
 {
-    const bool bZeroFilled = unFlags & ZERO_FILLED;
-    void *const pOld = pBlock;
     const std::uint64_t unCall = pBlock ? CallOfLiveBlock(pBlock) : 0;
-    const int nLiveOrigin = pBlock ? TakeLiveBlock(pBlock) : NO_ORIGIN; // nobody else can free it while it moves
+    const int nLiveOrigin = TakeLiveBlock(pBlock); // nobody else can free it while it moves
     if (nLiveOrigin != NO_ORIGIN || (pBlock && nOrigin < FIRST_ALLOCATOR))
         nOrigin = nLiveOrigin; // else it is new, or the host has made it with the allocator in force
-    void *pResult = nullptr;
-    if (nOrigin == LIBRARY_HEAP || nOrigin == LARGE_ON_HEAP) {
-        pResult = AllocateOnHeap(pBlock, unSize, bZeroFilled, nOrigin);
-    } else if (nOrigin != NO_ORIGIN) {
-        if (platform::RunTrapped(
-                [&] { pResult = AllocateFromCaller(AllocatorOf(nOrigin), pBlock, unSize, bZeroFilled); }))
-            pResult = nullptr;
-    }
+    void *pResult = AllocateFromOrigin(pBlock, unSize, unFlags & ZERO_FILLED, nOrigin);
     if (pResult) {
         // A host that frees our blocks with its own allocator leaves their entries behind.
         while (nAllocators.load(std::memory_order_relaxed) > 0 && TakeLiveBlock(pResult) != NO_ORIGIN) {
         }
         AddLiveBlock(pResult, nOrigin);
     } else if (nLiveOrigin != NO_ORIGIN) {
-        AddLiveBlock(pOld, nLiveOrigin); // it could not grow and stays as it was
+        AddLiveBlock(pBlock, nLiveOrigin); // it could not grow and stays as it was
     }
-    tunRefusals += !pResult && unSize > 0;
     if (unCall != 0)
-        HangLiveBlock(pResult ? pResult : pOld, unCall);
+        HangLiveBlock(pResult ? pResult : pBlock, unCall);
+    tunRefusals += !pResult && unSize > 0;
     if (IsLogging()) {
-        MemoryUsage_Add(pOld, pResult, unSize, bInternal);
+        MemoryUsage_Add(pBlock, pResult, unSize, bInternal);
         QM_LOG_AS(LOG_DETAIL, bInternal ? "AllocateMemoryInternal" : "AllocateMemory", "Output pointer=%p\n", pResult);
     }
     return pResult;

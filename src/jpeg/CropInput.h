@@ -27,7 +27,10 @@ struct JpegCropRecord : JpegPicture {
     bool nDoDirectJpegOut = false; // the nodes may be handed out as they are
     int nImageWidthStep = 0;
     LastingList<JpegCropImage> nodes;
-    StreamCropState crop;
+    // How the page is handed out, settled with its first strip.
+    enum Way { NOT_BEGUN, NODE_BY_NODE, BY_STREAM_CROP } way = NOT_BEGUN;
+    int nRowsOut = 0;      // node by node
+    StreamCropState crop;  // by stream crop
     bool bDamaged = false; // the rows come from a stream that decoded with errors
 
     LastingPage tail; // raw rows that wait to be compressed

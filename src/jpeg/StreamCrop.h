@@ -33,9 +33,8 @@ struct StreamCropState {
     int nRangeTop = 0, nRangeLeft = 0, nRangeRight = 0, nRangeBottom = 0; // right and bottom are exclusive
     int nPadLeft = 0;
     int nDesWidth = 0, nDesHeight = 0;
-    int nNowPosOfImage = 0; // the next row of the page
-    int nNowPosOfPage = 0;  // the next row of the result
-    bool bDamaged = false;  // a piece has decoded with errors
+    int nNowPosOfPage = 0; // the next row of the result
+    bool bDamaged = false; // a piece has decoded with errors
 };
 
 struct StreamCropAnswer {

@@ -272,6 +272,17 @@ TEST_F(JpegCropExports, CompressAWidePageInSeveralTailsAndHandOutRawNodesOneByOn
     EXPECT_TRUE(SamePixels(raw.FetchAll(3).View(), tall.View()));
 }
 
+TEST_F(JpegCropExports, GoOnWithThePageWhoseSourceIsNamedAgain)
+{
+    const DrawnPage tall(8, 70000, GRAY, 128, 4800); // a stream holds 65408 rows at most
+    Caller caller = {Asking(tall.ni, false, true)};
+    ASSERT_EQ(caller.Give(tall).outcome, SUCCESS);
+    ASSERT_EQ(caller.Fetch().outcome, MORE);
+    const Output rest = caller.Give(tall, true);
+    EXPECT_EQ(rest.outcome, SUCCESS);
+    EXPECT_EQ(rest.rows.Height(), 70000 - 65408);
+}
+
 TEST_F(JpegCropExports, CutALongSheetWithoutStraighteningIt)
 {
     const DrawnPage scan = ScanOf(DrawnPage(200, 2300, GRAY, 230, 50), {.dAngle = 1, .nMargin = 40});

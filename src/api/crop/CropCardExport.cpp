@@ -99,17 +99,14 @@ Outcome CropCard(ExportFrame &frame, const CardSide &first, const CardSide &seco
 {
     const std::array<std::uint8_t **, 2> ours = {first && !*first.pDes ? first.pDes : nullptr,
                                                  second && !*second.pDes ? second.pDes : nullptr};
-    const Outcome outcome = frame.Guard("TaiwanIDCard", [&] {
+    const Outcome outcome = RunOnCropEngine(frame, {__FILE_NAME__, __LINE__, CARD_EXPORT}, [&] {
         CardCrop card{frame};
         card.ni.OutImage.AutoCrop &= std::uint8_t(~AUTOCROP_SIDES_APART);
         card.ni.OutImage.Merge2Side = 0;
         return first && second ? CropBothSides(card, first, second) : card.Crop(first ? first : second, 1);
     });
-    if (!outcome.Failed())
-        return outcome;
-    ResetCrop();
     for (std::uint8_t **pDes : ours)
-        if (pDes)
+        if (pDes && outcome.Failed())
             FreeMemory(std::exchange(*pDes, nullptr));
     return outcome;
 }
@@ -120,8 +117,7 @@ int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t **pDes1
 {
     const CardSide first{pSrc1, pDes1}, second{pSrc2, pDes2};
     const bool bBuffersFit = (pSrc1 || pSrc2) && (!pSrc1 || pDes1) && (!pSrc2 || pDes2);
-    ExportRules rules = CROP_RULES;
-    rules.noRecord = bBuffersFit ? NO_RECORD : NO_BUFFER;
+    const ExportRules rules{.noRecord = bBuffersFit ? NO_RECORD : NO_BUFFER};
     return ExportFrame::Run({LOG_HERE, nullptr, pNi, pStatus, rules}, [&](ExportFrame &frame) {
         QM_LOG_AS(LOG_API, CARD_EXPORT, "In: pSrc1=%p, pSrc2=%p, pDes1=%p, pDes2=%p, pNi=%p\n", pSrc1, pSrc2, pDes1,
                   pDes2, pNi);

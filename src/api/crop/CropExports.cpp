@@ -41,7 +41,7 @@ Outcome ResetAfterFailure(const LogPlace &place, Outcome outcome)
 
 constexpr char ANALYSIS[] = "INT_DeskewCropCont"; // in the log
 
-Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines)
+Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, SheetFound &sheet)
 {
     NIDATA &ni = call.ni;
     if (const Outcome dumped = call.frame.DumpSource(DumpName(call, "pSrc").szName, call.pSrc, ni); dumped.Failed())
@@ -69,7 +69,7 @@ Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::i
         return NO_MEMORY;
     if (pDocInfo)
         *pDocInfo = {found.fSkewAngle, std::uint16_t(std::clamp(found.nBadPixels, 0, int(UINT16_MAX)))};
-    lRequestLines = found.nRequestLines;
+    sheet = {found.nRequestLines, request.nAngle};
     if (WantsFixedSize(ni))
         QM_LOG_AS(LOG_API, ANALYSIS, "Out: Fixed Size Cropping mode.\n");
     else
@@ -79,7 +79,7 @@ Outcome Analyse(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::i
         WriteResultSize(ni, 0, 0);
     QM_LOG_AS(LOG_API, ANALYSIS,
               "Out: pfSkewedAngle=%f, plSrcRequestLines=%d, OutImage.ImageWidth=%d, OutImage.ImageHeight=%d\n",
-              found.fSkewAngle, lRequestLines, ni.OutImage.ImageWidth, ni.OutImage.ImageHeight);
+              found.fSkewAngle, sheet.lRequestLines, ni.OutImage.ImageWidth, ni.OutImage.ImageHeight);
     return bWithheld ? COMES_WITH_REAR : found.outcome;
 }
 
@@ -169,25 +169,45 @@ Outcome ReadOut(const CropCall &call, const std::uint8_t *pSrcRequest, std::int3
 
 // ---- A whole page
 
-Outcome CropWholePage(const CropCall &call, DocInfo *pDocInfo, CropModes modes = {.bWholePage = true})
+struct CroppedPage {
+    Outcome outcome;
+    Resolution resolution = {};
+};
+
+// A sheet that was turned on its side has the scan's two resolutions the other way round.
+Resolution ResolutionAfterTurn(const NIDATA &ni, int nAngle)
 {
-    std::int32_t lRequestLines = 0;
-    const Outcome analysed = INT_DeskewCropCont(call, modes, pDocInfo, lRequestLines);
-    return analysed.Failed() || analysed == COMES_WITH_REAR ? analysed : INT_GetDeskewCropContImage(call, nullptr, 0);
+    const bool bOnItsSide = (nAngle % 360 + 360 + 45) / 90 % 2 != 0; // by the nearest right angle
+    return bOnItsSide ? Resolution{ni.InImage.YRes, ni.InImage.XRes} : ResolutionOf(ni);
 }
 
-bool IsTurnedAgain(const NIDATA &ni)
+CroppedPage CropWholePage(const CropCall &call, DocInfo *pDocInfo, CropModes modes = {.bWholePage = true})
+{
+    SheetFound sheet;
+    const Outcome analysed = INT_DeskewCropCont(call, modes, pDocInfo, sheet);
+    if (analysed.Failed() || analysed == COMES_WITH_REAR)
+        return {analysed};
+    return {INT_GetDeskewCropContImage(call, nullptr, 0), ResolutionAfterTurn(call.ni, sheet.nAngle)};
+}
+
+bool IsTurnedAgain(const NIDATA &ni, const CroppedPage &cropped)
 {
     const NIOUTIMAGE &out = ni.OutImage;
-    return TurnsByPrint(ni) && out.ImageWidth > 0 && !(out.AutoCrop & AUTOCROP_FIXED_SIZE) &&
-           out.AOMode != AOMODE_FAINT_PRINT && out.ImageWidth <= 1u * LARGEST_TURNED_AGAIN * ni.InImage.XRes &&
-           out.ImageHeight <= 1u * LARGEST_TURNED_AGAIN * ni.InImage.YRes;
+    return !cropped.outcome.Failed() && TurnsByPrint(ni) && out.ImageWidth > 0 &&
+           !(out.AutoCrop & AUTOCROP_FIXED_SIZE) && out.AOMode != AOMODE_FAINT_PRINT &&
+           out.ImageWidth <= 1u * LARGEST_TURNED_AGAIN * cropped.resolution.nX &&
+           out.ImageHeight <= 1u * LARGEST_TURNED_AGAIN * cropped.resolution.nY;
 }
 
-Outcome TurnAgain(const CropCall &call, const char *szCaller)
+// The outcome is then that of the turn.
+Outcome TurnSmallPageAgain(const CropCall &call, const CroppedPage &cropped, const char *szCaller)
 {
+    if (!IsTurnedAgain(call.ni, cropped))
+        return cropped.outcome;
     QM_LOG_AS(LOG_API, szCaller, "Out: %s already finished!!AutoOrientation begins.\n", szCaller);
     NIDATA turned = call.ni;
+    turned.InImage.XRes = std::uint16_t(cropped.resolution.nX);
+    turned.InImage.YRes = std::uint16_t(cropped.resolution.nY);
     turned.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
     turned.OutImage.AOMode = AOMODE_FAINT_PRINT;
     const Outcome outcome = INT_AutoOrientation(CroppedPageOf(*call.pDes, call.ni), call.pDes, turned);
@@ -206,13 +226,13 @@ void ResetCrop()
     m2sResetM2S();
 }
 
-Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines)
+Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, SheetFound &found)
 {
     QM_LOG(LOG_API, "In\n");
     QM_LOG(LOG_API, "In: pSrc=%p, pDes=%p, pNi=%p, pDocInfo=%p, plSrcRequestLines=%p\n", call.pSrc, call.pDes, &call.ni,
-           pDocInfo, &lRequestLines);
+           pDocInfo, &found.lRequestLines);
     if (call.pSrc)
-        return ResetAfterFailure(LOG_HERE, Analyse(call, modes, pDocInfo, lRequestLines));
+        return ResetAfterFailure(LOG_HERE, Analyse(call, modes, pDocInfo, found));
     if (call.pDes) {
         QM_LOG(LOG_API, "Error!!Illegal input buffer: pSrc=%p\n", nullptr);
         return ResetAfterFailure(LOG_HERE, NO_BUFFER);
@@ -244,24 +264,27 @@ CroppedSheet INT_DeskewCrop(const CropCall &call, DocInfo *pDocInfo)
         return {BAD_SCAN_MODE};
     if (call.ni.InImage.ScanType == FLATBED)
         return {CropFlatbedScan(call, pDocInfo)};
-    const Outcome cropped = CropWholePage(call, pDocInfo);
-    if (pDocInfo && !cropped.Failed())
+    const CroppedPage cropped = CropWholePage(call, pDocInfo);
+    if (pDocInfo && !cropped.outcome.Failed())
         QM_LOG(LOG_API, "Out: SkewedAngle=%f\n", pDocInfo->SkewAngle);
-    const Outcome outcome = !cropped.Failed() && IsTurnedAgain(call.ni) ? TurnAgain(call, __func__) : cropped;
+    const Outcome outcome = TurnSmallPageAgain(call, cropped, __func__);
     QM_LOG(LOG_API, "Out: msg=%d, status=%d\n", outcome.lResult, outcome.lStatus);
-    return {outcome, cropped.lStatus};
+    return {outcome, cropped.outcome.lStatus};
 }
 
 Outcome CropOnOtherBacking(const CropCall &call, DocInfo *pDocInfo)
 {
-    const Outcome cropped = CropWholePage(call, pDocInfo, {.bWholePage = true, .bSwitchBackground = true});
-    return !cropped.Failed() && IsTurnedAgain(call.ni) ? TurnAgain(call, "SwitchBackground") : cropped;
+    const CroppedPage cropped = CropWholePage(call, pDocInfo, {.bWholePage = true, .bSwitchBackground = true});
+    return TurnSmallPageAgain(call, cropped, "SwitchBackground");
 }
 
 int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus)
 {
     ExportRules rules = CROP_RULES;
     rules.bSourceFirst = true;
+    // A flatbed scan or a bad request between two pages must not end their run. INT_DeskewCropCont and
+    // INT_GetDeskewCropContImage end it themselves when they fail.
+    rules.pfnAfterFault = std::exchange(rules.pfnAfterFailure, nullptr);
     return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) {
         return INT_DeskewCrop({frame, pSrc, pDes, frame.ni}, pDocInfo).outcome;
     });
@@ -270,18 +293,22 @@ int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pD
 int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus,
                        int32_t *plSrcRequestLines)
 {
-    return RunHalf({LOG_HERE, pSrc, pNi, pStatus, CROP_RULES}, [&](ExportFrame &frame) {
-        if (plSrcRequestLines)
-            return INT_DeskewCropCont({frame, pSrc, pDes, frame.ni}, {}, pDocInfo, *plSrcRequestLines);
-        QM_LOG_AS(LOG_API, ANALYSIS, "Error!!Bad value: pNi=%p, plSrcRequestLines=%p\n", pNi, nullptr);
-        return NO_RECORD;
+    return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, CROP_RULES}, [&](ExportFrame &frame) {
+        if (!plSrcRequestLines) {
+            QM_LOG_AS(LOG_API, ANALYSIS, "Error!!Bad value: pNi=%p, plSrcRequestLines=%p\n", pNi, nullptr);
+            return NO_RECORD;
+        }
+        SheetFound found = {*plSrcRequestLines};
+        const Outcome outcome = INT_DeskewCropCont({frame, pSrc, pDes, frame.ni}, {}, pDocInfo, found);
+        *plSrcRequestLines = found.lRequestLines;
+        return outcome;
     });
 }
 
 int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrcRequest,
                                int32_t *pStatus, int32_t lSrcRequestLines)
 {
-    return RunHalf({LOG_HERE, pSrc, pNi, pStatus, CROP_RULES}, [&](ExportFrame &frame) {
+    return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, CROP_RULES}, [&](ExportFrame &frame) {
         return INT_GetDeskewCropContImage({frame, pSrc, pDes, frame.ni}, pSrcRequest, lSrcRequestLines);
     });
 }

@@ -1,25 +1,19 @@
-// The work of the crop exports, for all exports that crop. It runs in a frame with CROP_RULES.
+// The work of the crop exports, for all exports that crop.
+//
+// The engine is entered under its lock and guarded, and a failure ends the run: its next page would build on what this
+// one has left half done. An export that always needs the engine enters it with its frame, by CROP_RULES, and one that
+// needs it for some requests only in a step, by RunOnCropEngine. DeskewCrop alone goes on with the run after a failure
+// that was not the engine's.
 #pragma once
 
 #include "api/ExportFrame.h"
 #include "crop/Crop.h"
 
-// Forgets the current run, so that the next page is a first one. The functions below do that themselves when they fail.
+// Forgets the current run, so that the next page is a first one.
 void ResetCrop();
 
-constexpr ExportRules CROP_RULES = {.bRegion = true, .lock = platform::LOCK_CROP, .pfnAfterFault = ResetCrop};
+constexpr ExportRules CROP_RULES = {.bRegion = true, .lock = platform::LOCK_CROP, .pfnAfterFailure = ResetCrop};
 
-// For the exports that forget the run after every failure, also after one that the frame reports.
-template <class Body> std::int32_t RunHalf(const Export &call, Body body)
-{
-    const platform::Hold busy(platform::LOCK_CROP);
-    const std::int32_t lResult = ExportFrame::Run(call, body);
-    if (lResult < 0)
-        ResetCrop();
-    return lResult;
-}
-
-// For a frame without CROP_RULES, of an export that needs the engine for some requests only. A failure ends the run.
 template <class Body> Outcome RunOnCropEngine(const ExportFrame &frame, const LogPlace &place, Body body)
 {
     const platform::Hold busy(platform::LOCK_CROP);
@@ -31,7 +25,8 @@ template <class Body> Outcome RunOnCropEngine(const ExportFrame &frame, const Lo
     return outcome;
 }
 
-// One page, whose record need not be that of the frame.
+// One page and the record that describes it. The frame is there for its guard and its dumps: what stands in its own
+// record is the caller's, and no step of a crop looks there.
 struct CropCall {
     const ExportFrame &frame;
     const std::uint8_t *pSrc;
@@ -39,8 +34,14 @@ struct CropCall {
     NIDATA &ni;
 };
 
-// The bodies of the exports of the same names. pDocInfo may be null.
-Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, std::int32_t &lRequestLines);
+// What the analysis tells beside its outcome and the size of the result. A failure may leave it as it was.
+struct SheetFound {
+    std::int32_t lRequestLines = 0; // the rows after the page that the read-out needs
+    int nAngle = 0;                 // the result is turned by the nearest right angle
+};
+
+// The bodies of the exports of the same names. pDocInfo may be null. A failure ends the run.
+Outcome INT_DeskewCropCont(const CropCall &call, CropModes modes, DocInfo *pDocInfo, SheetFound &found);
 Outcome INT_GetDeskewCropContImage(const CropCall &call, const std::uint8_t *pSrcRequest, std::int32_t lRequestLines);
 
 struct CroppedSheet {

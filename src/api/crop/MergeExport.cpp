@@ -127,7 +127,7 @@ int32_t Merge2Side(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8
 {
     ExportRules rules = CROP_RULES;
     rules.bRegion = false;
-    return RunHalf({LOG_HERE, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) {
+    return ExportFrame::Run({LOG_HERE, pSrc, pNi, pStatus, rules}, [&](ExportFrame &frame) {
         QM_LOG(MERGE, "In: pSrc=%p, pDes=%p, pNi=%p, pSrc2=%p\n", pSrc, pDes, pNi, pSrc2);
         return RunMerge({frame, pSrc, pSrc2, pDes});
     });

@@ -16,7 +16,7 @@ struct FollowingLines {
 // What one output call is given, and what it leaves beside its outcome.
 struct OutputCall {
     const ExportFrame &frame;
-    NIDATA &ni; // need not be that of the frame
+    NIDATA &ni; // as in a CropCall: no step looks at that of the frame
     std::uint8_t **pDes;
     std::uint32_t *pulDesJFIFSize; // may be null, like the next
     DocInfo *pDocInfo;

@@ -54,11 +54,11 @@ Outcome CropInRun(const OutputCall &call, const ConstPage &raster, std::uint8_t 
     const int nSkipped = LinesToSkip(record, raster);
     record.InImage.Line -= std::uint32_t(nSkipped);
     const CropCall page = {call.frame, raster.Row(nSkipped), pResult, record};
-    std::int32_t lRequestLines = 0;
-    if (const Outcome analysed = INT_DeskewCropCont(page, {}, call.pDocInfo, lRequestLines); analysed.Failed())
+    SheetFound sheet;
+    if (const Outcome analysed = INT_DeskewCropCont(page, {}, call.pDocInfo, sheet); analysed.Failed())
         return analysed;
     PageBuffer rows;
-    const Outcome fetched = FetchFollowing(call.following, raster, lRequestLines, rows);
+    const Outcome fetched = FetchFollowing(call.following, raster, sheet.lRequestLines, rows);
     if (fetched.Failed())
         return fetched;
     return WithDamage(INT_GetDeskewCropContImage(page, rows.pPixels, rows.nHeight), fetched == JPEG_DAMAGED);
@@ -73,15 +73,13 @@ Outcome CropRaster(const OutputCall &call, const ConstPage &raster, Format forma
     record.OutImage.OutMode = std::uint16_t(format);
     const bool bInRun = call.lIsContScan && record.InImage.ScanType != FLATBED;
 
-    const platform::Hold busy(platform::LOCK_CROP);
-    const Outcome outcome = call.frame.Guard(bInRun ? "DeskewCropCont" : "DeskewCrop", [&] {
+    const LogPlace place = {__FILE_NAME__, __LINE__, bInRun ? "DeskewCropCont" : "DeskewCrop"};
+    const Outcome outcome = RunOnCropEngine(call.frame, place, [&] {
         return bInRun ? CropInRun(call, raster, pResult, record)
                       : INT_DeskewCrop({call.frame, raster.pPixels, pResult, record}, call.pDocInfo).outcome;
     });
-    if (outcome.Failed()) {
-        ResetCrop();
+    if (outcome.Failed())
         return outcome;
-    }
     call.bEngineHasPage = true;
     call.ni.InImage.BackgroundColor = record.InImage.BackgroundColor;
     WriteResultSize(call.ni, int(record.OutImage.ImageWidth), int(record.OutImage.ImageHeight));

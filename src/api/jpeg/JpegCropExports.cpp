@@ -1,5 +1,15 @@
-// JpegCrop and JpegCropCont, each also with the angle found. A call hands a strip to the page's id, asks for output, or
-// both. A page that comes whole with its first call is cropped where it lies, and never stored.
+// JpegCrop and JpegCropCont, each also with the angle found. What a call means follows from the stage of the page under
+// its id and from which of pSrc and pDes it brings:
+//
+//     stage            pSrc          pSrc and pDes              pDes        neither
+//     TAKES_STRIPS     the next      the last strip, and the    the result  the page is dropped
+//                      strip         result
+//     GIVES_STRIPS     a new page    the next strip             the next    the rest is dropped
+//     GIVES_DOCUMENTS  a new page    the next document, or a    the next    the rest is dropped
+//                                    new page if none waits
+//
+// So a caller who fetches a result may name its source again. A page that comes whole with its first call is cropped
+// where it lies, and never stored.
 #include "api/jpeg/JpegCropExports.h"
 
 #include "api/jpeg/Driver.h"
@@ -14,10 +24,15 @@ namespace jpegcrop
 {
 namespace
 {
-// What has happened under an id since its page began.
+// How far the page under an id has come.
 struct Progress {
-    unsigned unInputs = 0, unOutputs = 0;
-    Format documents = Format::NONE; // set while further documents of a flatbed scan wait
+    enum Stage {
+        TAKES_STRIPS,    // nothing has been given out yet
+        GIVES_STRIPS,    // the result comes in several calls
+        GIVES_DOCUMENTS, // the first document of a flatbed scan is out, and others wait
+    } stage = TAKES_STRIPS;
+    unsigned unInputs = 0;
+    Format documents = Format::NONE; // of those that wait
 };
 
 struct Family {
@@ -48,6 +63,7 @@ struct Call : Arguments {
     LogForm log = {LOG_API, family.szExport};
     bool bResultIsNew = false; // *pDes came as null
     bool bPageIsSpent = false; // this call has cropped a page or dropped one
+    bool bPageGoesOn = false;  // it has more to take or to give, and keeps its id
     bool bEngineHasPage = false;
 
     bool IsJpegInput() const { return ni.InImage.ScanMode & JPEGACCESS; }
@@ -161,29 +177,26 @@ Outcome StoreStrip(const Call &call, JpegCropRecord &record)
     return jpgQMSetInput(record, rows, ResolutionOf(ni), InputOptionsOf(ni));
 }
 
-bool ComesWhole(const Call &call, const Progress &progress)
+// Whether there is a source, and not just that of the page whose result is being fetched.
+bool BringsInput(const Call &call, const Progress &progress)
 {
-    return call.pSrc && call.pDes && progress.unInputs == 1 && !HasFixedSize(call.ni);
-}
-
-// False once the caller has fetched the waiting documents of a flatbed scan with GetMultipleImage.
-bool HasMoreOutput(const Progress &progress)
-{
+    if (!call.pSrc || !call.pDes || progress.stage == Progress::TAKES_STRIPS)
+        return call.pSrc;
     const platform::Hold lock(platform::LOCK_MULTI_STREAM);
-    return progress.documents == Format::NONE || WaitingDocumentCount() > 0;
+    return progress.stage == Progress::GIVES_DOCUMENTS && WaitingDocumentCount() == 0; // GetMultipleImage has had them
 }
 
-Outcome TakeInput(const Call &call, JpegCropRecord &record, Progress &progress)
+// Sets bWhole for a page that is not to be stored.
+Outcome TakeInput(const Call &call, JpegCropRecord &record, Progress &progress, bool &bWhole)
 {
-    if (progress.unOutputs > 0 && call.pDes && HasMoreOutput(progress))
-        return SUCCESS; // a caller who fetches the rest may name the source again
-    if (progress.unOutputs > 0) {
+    if (progress.stage != Progress::TAKES_STRIPS) {
         jpgQMClear(record);
         progress = {};
     }
     const InputDump dump = {call.log, call.family.szDumpPrefix, IsRearSide(call.ni), ++progress.unInputs};
     const Outcome dumped = DumpInput(call.frame, dump, call.pSrc, call.ulSrcJFIFSize);
-    if (dumped.Failed() || ComesWhole(call, progress))
+    bWhole = call.pDes && progress.unInputs == 1 && !HasFixedSize(call.ni);
+    if (dumped.Failed() || bWhole)
         return dumped;
     return call.Step("jpgQMSetInput", [&] { return StoreStrip(call, record); });
 }
@@ -234,7 +247,7 @@ Outcome SendNextDocument(const OutputCall &call, Format format)
     return fetched;
 }
 
-Outcome MakeOutput(Call &call, JpegCropRecord &record, const Progress &progress)
+Outcome MakeOutput(Call &call, JpegCropRecord &record, const Progress &progress, bool bWhole)
 {
     NIDATA &ni = call.ni;
     const CropInputOptions options = InputOptionsOf(ni);
@@ -249,9 +262,9 @@ Outcome MakeOutput(Call &call, JpegCropRecord &record, const Progress &progress)
     Outcome outcome = call.Step("jpgQMFinishInput", [&] { return jpgQMFinishInput(record, options); });
     if (outcome.Failed())
         return outcome;
-    if (progress.documents != Format::NONE)
+    if (progress.stage == Progress::GIVES_DOCUMENTS)
         outcome = SendNextDocument(output, progress.documents);
-    else if (ComesWhole(call, progress))
+    else if (bWhole)
         outcome =
             call.Step("jpgQMJpegCrop", [&] { return jpgQMJpegCrop(output, call.pSrc, call.ulSrcJFIFSize, true); });
     else
@@ -278,21 +291,21 @@ Outcome Work(Call &call)
         return outcome;
     JpegCropRecord &record = jpgQMRecord(byId);
     Progress &progress = call.family.aProgress[byId];
-    if (call.pSrc)
-        outcome = TakeInput(call, record, progress);
+    bool bWhole = false;
+    if (BringsInput(call, progress))
+        outcome = TakeInput(call, record, progress, bWhole);
+    call.bPageGoesOn = !call.pDes;
     if (outcome.Failed() || !call.pDes)
         return outcome;
-    call.bPageIsSpent = progress.unOutputs++ == 0;
-    outcome = MakeOutput(call, record, progress);
-    if (outcome.lStatus > 0 && progress.documents == Format::NONE)
-        progress.documents = FormatOfMode(call.ni.OutImage.OutMode);
+    call.bPageIsSpent = progress.stage == Progress::TAKES_STRIPS;
+    outcome = MakeOutput(call, record, progress, bWhole);
+    const bool bDocuments = outcome.lStatus > 0, bStrips = outcome.lStatus == SS_NOPAGEFINISHED;
+    call.bPageGoesOn = bDocuments || bStrips;
+    if (bDocuments && progress.stage != Progress::GIVES_DOCUMENTS)
+        progress = {Progress::GIVES_DOCUMENTS, progress.unInputs, FormatOfMode(call.ni.OutImage.OutMode)};
+    if (bStrips)
+        progress.stage = Progress::GIVES_STRIPS;
     return outcome;
-}
-
-// Whether the page has more to take or to give.
-bool KeepsId(const Call &call, Outcome outcome)
-{
-    return !outcome.Failed() && (call.pDes ? outcome.lStatus == SS_NOPAGEFINISHED || outcome.lStatus > 0 : !!call.pSrc);
 }
 
 void EndPage(NIDATA &ni, const LogForm &log)
@@ -306,7 +319,7 @@ Outcome WorkAndTidyUp(Call &call)
     const Outcome outcome = call.frame.Guard(call.family.szExport, [&] { return Work(call); });
     if (call.family.bContinuous && (call.bPageIsSpent || outcome.Failed()) && !call.bEngineHasPage)
         DropCarriedLines(IsRearSide(call.ni));
-    if (!KeepsId(call, outcome))
+    if (outcome.Failed() || !call.bPageGoesOn)
         EndPage(call.ni, call.log);
     if (outcome.Failed() && call.bResultIsNew && *call.pDes)
         FreeMemory(std::exchange(*call.pDes, nullptr));

@@ -55,7 +55,7 @@ Outcome CropNodes(const OutputCall &call, const JpegCropRecord &record)
 bool IsCroppedWhole(const NIDATA &ni, const JpegCropRecord &record)
 {
     constexpr int MOST_JOINED_ROWS = 32768;
-    if (record.crop.nNowPosOfPage > 0)
+    if (record.way != JpegCropRecord::NOT_BEGUN)
         return false;
     if (record.nodes.Count() == 1)
         return !IsLongSheet(ni, record.nHeight, record.resolution.nY);
@@ -124,15 +124,14 @@ std::optional<Outcome> CropWhole(const OutputCall &call, JpegCropRecord &record)
 
 StreamCropAnswer SendNextNode(const OutputCall &call, JpegCropRecord &record, const OutputKind &kind)
 {
-    StreamCropState &state = record.crop;
     for (int nTop = 0; const JpegCropImage &node : record.nodes) {
-        if (std::exchange(nTop, nTop + node.nHeight) != state.nNowPosOfImage)
+        if (std::exchange(nTop, nTop + node.nHeight) != record.nRowsOut)
             continue;
         const Outcome sent =
             kind.bJpeg ? SendStream(call, node.Bytes()) : SendRows(call, record.RowsOf(node), kind.format);
         if (sent.Failed())
             return {LogLowMemory(STRIPS, sent, std::uint64_t(node.nImageSize))};
-        state.nNowPosOfPage = state.nNowPosOfImage = nTop;
+        record.nRowsOut = nTop;
         const Outcome outcome = {0, nTop < record.nHeight ? SS_NOPAGEFINISHED : 0};
         return {outcome, record.nWidth, record.nHeight, node.nHeight, {}, std::uint32_t(node.nImageSize)};
     }
@@ -155,12 +154,14 @@ Outcome SendNextStrip(const OutputCall &call, JpegCropRecord &record, std::int32
     OutputKind kind;
     if (const Outcome chosen = ChooseOutput(STRIPS, call, record.format, kind); chosen.Failed())
         return chosen;
-    // A page cannot change between the two kinds of output. nDesWidth is set only if the stream crop has begun it.
     const bool bAsItIs = !(call.ni.OutImage.AutoCrop & (AUTOCROP_CROP | AUTOCROP_FIXED_SIZE)) &&
                          (record.nIsJpegInput ? kind.bJpeg && record.nDoDirectJpegOut : !kind.bJpeg);
-    if (record.crop.nNowPosOfPage > 0 && bAsItIs != (record.crop.nDesWidth == 0))
+    const JpegCropRecord::Way way = bAsItIs ? JpegCropRecord::NODE_BY_NODE : JpegCropRecord::BY_STREAM_CROP;
+    if (record.way != JpegCropRecord::NOT_BEGUN && record.way != way)
         return BAD_DATA;
     const StreamCropAnswer cut = bAsItIs ? SendNextNode(call, record, kind) : CutNextStrip(call, record, kind);
+    if (!cut.outcome.Failed())
+        record.way = way;
     const Outcome outcome = FinishCut(STRIPS, call, kind, cut, "nDoLongPageOnMultiStrip");
     lRows = cut.nStripHeight;
     return WithDamage(outcome, record.bDamaged);

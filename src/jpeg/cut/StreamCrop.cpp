@@ -231,12 +231,10 @@ Outcome Advance(Cut &cut, const Strip &strip, StreamCropAnswer &answer)
     StreamCropState &state = cut.state;
     answer.nStripHeight = strip.nRows;
     state.bDamaged |= cut.reader.HasMetDamage();
-    state.nNowPosOfImage = std::max(state.nNowPosOfImage, state.nRangeTop) + strip.nContent;
     state.nNowPosOfPage += strip.nRows;
     QM_LOG(AtLevel(cut, LOG_INNER), "Send output image finished...\n");
     if (state.nNowPosOfPage < state.nDesHeight)
         return {0, SS_NOPAGEFINISHED};
-    state.nNowPosOfImage = cut.page.nHeight;
     return state.bDamaged ? JPEG_DAMAGED : SUCCESS;
 }
 

@@ -1,3 +1,4 @@
+#include "analysis/orientation/Lettering.h"
 #include "api/crop/CropTestSupport.h"
 #include "base/Threads.h"
 #include "support/DebugLog.h"
@@ -139,6 +140,18 @@ TEST_P(DeskewCropTest, TurnsByThePrint)
     ASSERT_EQ(byPrint.outcome, SUCCESS);
     scan.ni.OutImage.Rotate = TruthOfScan("landscape-bw", "rotation")[0] == 90 ? ROTATE_DESKEW_270 : ROTATE_DESKEW_90;
     EXPECT_TRUE(SamePixels(byPrint.page.View(), Crop(scan).page.View()));
+}
+
+// Its print is looked at once more, which the status tells.
+TEST_P(DeskewCropTest, TurnsASmallPageAgainWhateverThePixels)
+{
+    DrawnPage sheet(600, 360, Format::GRAY, 240, 200);
+    sheet = TurnedClockwise(Letter(sheet, 150, 50, 4), 90);
+    for (const int nYRes : {200, 400}) {
+        DrawnPage scan = ToBeCropped(AtResolution(ScanOf(sheet, {.dAngle = 0}), 200, nYRes));
+        scan.ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
+        EXPECT_EQ(Crop(scan).outcome, (Outcome{0, SS_ORIENTATION0}));
+    }
 }
 
 TEST_P(DeskewCropTest, CropsWithoutStraighteningAndPassesOnWhatIsNotToBeCropped)

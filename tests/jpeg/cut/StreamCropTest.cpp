@@ -117,7 +117,7 @@ TEST(StreamCrop, GivesAStripForEachPieceInTheRangeAndThePaddingWithTheLast)
         const StreamCropAnswer after = JPGVeDoziCropStrip(held.page, request, state, &result.pDes);
         EXPECT_EQ(after.outcome, SUCCESS);
         EXPECT_EQ(after.nStripHeight, 0);
-        EXPECT_EQ(state.nNowPosOfImage, 500);
+        EXPECT_EQ(state.nNowPosOfPage, 500);
     }
 }
 
@@ -188,7 +188,7 @@ TEST(StreamCrop, TellsOfBadRequestsAndDamagedPages)
     Result result;
     EXPECT_EQ(JPGVeDoziCropStrip(held.page, {}, state, &result.pDes).outcome, GOES_ON);
     EXPECT_EQ(JPGVeDoziCropStrip(held.page, {}, state, &result.pDes).outcome, BAD_DATA);
-    EXPECT_EQ(state.nNowPosOfImage, 250);
+    EXPECT_EQ(state.nNowPosOfPage, 250);
 }
 
 TEST(StreamCrop, ALackOfMemoryIsNeverAnotherPage)
