@@ -16,12 +16,14 @@ const DrawnPage &BedOfThree(bool bColor)
 
 void BM_MultiCrop(benchmark::State &state)
 {
+    constexpr MultiCropOption OPTIONS[] = {MCD_STRAIGHTEN, MCD_SWITCH_BACKGROUND, MCD_DETECT_ONLY};
+    const MultiCropOption &option = OPTIONS[state.range(2)];
     const StartedLibrary library;
     const OnTeam team(int(state.range(0)));
-    const MultiCropRequest request = RequestFor(BedOfThree(state.range(1) == 24), int(state.range(2)));
+    const MultiCropRequest request = RequestFor(BedOfThree(state.range(1) == 24), option);
     MultiCropDeskew(request); // the first scan pays for fresh memory
     for (auto _ : state)
-        if (MultiCropDeskew(request).nDocuments != (request.option == MCD_SWITCH_BACKGROUND ? 1 : 3))
+        if (MultiCropDeskew(request).nDocuments != (option.cut == MultiCropCut::BACKGROUND ? 1 : 3))
             state.SkipWithError("not the three documents");
 }
 
@@ -50,7 +52,7 @@ void BM_DeskewCropOfBed(benchmark::State &state)
 // team 0: the library's own
 BENCHMARK(BM_MultiCrop)
     ->ArgNames({"team", "bits", "option"})
-    ->ArgsProduct({{1, 0}, {8, 24}, {MCD_STRAIGHTEN, MCD_SWITCH_BACKGROUND, MCD_DETECT_ONLY}})
+    ->ArgsProduct({{1, 0}, {8, 24}, {0, 1, 2}})
     ->Unit(benchmark::kMillisecond)
     ->UseRealTime();
 BENCHMARK(BM_DeskewCropOfBed)

@@ -39,19 +39,21 @@ void CloseMarks(const Page &marks, const Page &between)
     MCDErosion(between, marks);
 }
 
-// From the 300-dpi copy.
+// From the copy that was analysed in place of it.
 void ScaleToScan(Documents &documents, ExactPoint ratio, const ConstPage &scan)
 {
     for (int i = documents.Count() - 1; i >= 0; --i) {
         Document &document = documents[i];
+        Box range = document.range.InOwnFrame();
         for (const Side side : SIDES) {
-            document.range[side] = Whole(document.range[side] * ratio.Across(side));
+            range[side] = Whole(range[side] * ratio.Across(side));
             document.box[side] = std::min(Whole(document.box[side] * ratio.Across(side)),
                                           BorderOf(scan)[IsVertical(side) ? RIGHT : BOTTOM]);
         }
+        document.range = {range, document.range.theta};
         for (ExactPoint &corner : document.corners)
             corner = {double(Whole(corner.x * ratio.x)), double(Whole(corner.y * ratio.y))};
-        if (Height(document.range) == 0) // the scan has far fewer lines than its copy
+        if (Height(range) == 0) // the scan has far fewer lines than its copy
             documents.Remove(i);
     }
 }
@@ -63,7 +65,7 @@ void LogDocuments(const Documents &documents, const ConstPage &labels)
         "\nBoundary_return_value: %d\nBoundary_parameter: DocOutNumber =  %d\nlabel_width =  %d\nlabel_height =  %d\n",
         documents.IsEmpty(), documents.Count(), labels.nWidth, labels.nHeight);
     for (int i = 0; i < documents.Count() && IsLogging(); ++i) {
-        const Box &box = documents[i].box, &range = documents[i].range;
+        const Box &box = documents[i].box, &range = documents[i].range.InOwnFrame();
         // Corners and lines are numbered through all documents, four to each.
         const ExactPoint &corner = documents[i / 4].corners[i % 4];
         const Line &line = documents[i / 4].lines[i % 4];
@@ -80,7 +82,7 @@ void LogDocuments(const Documents &documents, const ConstPage &labels)
         QM_LOG(DRIVER,
                "\nBoundary_parameter: angle[%d] =  %f\nBoundary_parameter: slope[%d] =  %f\n"
                "Boundary_parameter: intercept[%d] =  %f\n",
-               i, documents[i].theta, i, line.slope, i, line.intercept);
+               i, documents[i].range.theta, i, line.slope, i, line.intercept);
     }
 }
 
@@ -104,8 +106,8 @@ Analysis Analyse(const MultiCropRequest &request)
     Analysis analysis;
     if (!MCDBoundaryFollowingAlgorithm({request, images, label_image}, analysis.documents))
         return {Finding::NO_MEMORY};
-    if (images.ratioTo300dpi)
-        ScaleToScan(analysis.documents, *images.ratioTo300dpi, request.scan);
+    if (images.ratioToCopy)
+        ScaleToScan(analysis.documents, *images.ratioToCopy, request.scan);
 
     LogDocuments(analysis.documents, label_image);
     SaveDebugImage(0, label_image,

@@ -14,14 +14,39 @@ struct Line {
     double slope = 0, intercept = 0;
 };
 
+// A document as it stands straight, without its right and its bottom side. Its frame is turned by its own skew, so the
+// coordinates of two documents say nothing about each other until one is seen from the frame of the other.
+class StraightBox
+{
+  public:
+    StraightBox() = default;
+    StraightBox(const Box &box, double dSkew) : theta(dSkew), m_box(box) {}
+
+    double theta = 0; // the skew in radians, clockwise: Turn(theta) leads from the frame to the scan
+
+    const Box &InOwnFrame() const { return m_box; }
+    Box InFrameOf(const StraightBox &other) const { return BoxRound(Turn(theta - other.theta).Corners(m_box)); }
+    // For an angle that is almost its own.
+    StraightBox TurnedTo(double dAngle) const { return {Turn(theta - dAngle).Diagonal(m_box), dAngle}; }
+
+  private:
+    Box m_box = {};
+};
+
+inline int Width(const StraightBox &range)
+{
+    return Width(range.InOwnFrame());
+}
+
+inline int Height(const StraightBox &range)
+{
+    return Height(range.InOwnFrame());
+}
+
 struct Document {
-    int area_color = 0; // the label of its outline
-    Box box = {};       // upright, round the document as it lies; all four sides included
-    // The document in the frame in which it stands straight, without the right and the bottom side. Turn(theta) leads
-    // from that frame to the scan.
-    Box range = {};
-    double theta = 0;                       // the skew in radians, clockwise
-    std::array<ExactPoint, 4> corners = {}; // the first is the one nearest to the origin
+    Box box = {}; // upright, round the document as it lies; all four sides included
+    StraightBox range = {};
+    std::array<ExactPoint, 4> corners = {}; // on the scan; the first is the one nearest to the origin
     std::array<Line, 4> lines = {};         // by Side, in pixels of the gray image; for the log
 };
 
@@ -47,7 +72,7 @@ inline bool IsBlackBacking(const MultiCropRequest &request)
 // Dark cards and photos are sought on a white plate, in place of paper on a dark backing.
 inline bool IsWhitePlate(const MultiCropRequest &request)
 {
-    return request.option == MCD_DETECT_ONLY && request.background_in >= 200;
+    return request.OnlyDetects() && request.background_in >= 200;
 }
 
 inline bool IsSingleFull(const MultiCropRequest &request)
@@ -55,8 +80,15 @@ inline bool IsSingleFull(const MultiCropRequest &request)
     return (request.IsAutoCrop & (AUTOCROP_SEVERAL_DOCUMENTS | AUTOCROP_ONE_DOCUMENT)) != AUTOCROP_SEVERAL_DOCUMENTS;
 }
 
+// How far apart two pieces of one document may lie, in millimetres. Papers just the caller's distance apart stay two.
+inline double GapWithinDocument(const MultiCropRequest &request)
+{
+    constexpr double SLACK_MM = 1.1;
+    return request.between_two_doc_dist_mm - (request.between_two_doc_dist_mm >= SLACK_MM ? SLACK_MM : 0);
+}
+
 inline bool IDCardRequest(const MultiCropRequest &request)
 {
-    return request.option == MCD_DETECT_ONLY && (request.IsIDCard || (request.IsAutoCrop & AUTOCROP_SEVERAL_DOCUMENTS));
+    return request.OnlyDetects() && (request.IsIDCard || (request.IsAutoCrop & AUTOCROP_SEVERAL_DOCUMENTS));
 }
 } // namespace multicrop

@@ -29,6 +29,15 @@ inline int Pixels(int nResolution, double dMillimetres)
     return Whole(ExactPixels(nResolution, dMillimetres));
 }
 
+// The rows in a length that one column takes: 1 where pixels are square. A record that claims more than four, or less
+// than a quarter, is wrong, and does not count.
+inline double RowsPerColumn(Resolution resolution)
+{
+    constexpr int MOST = 4;
+    const auto [nX, nY] = resolution;
+    return nX > MOST * nY || nY > MOST * nX ? 1 : double(nY) / nX;
+}
+
 inline double Degrees(double dRadians)
 {
     return dRadians * 180 / std::numbers::pi;

@@ -11,16 +11,30 @@
 #include <array>
 #include <span>
 
-// What becomes of the documents. The options from 4 to 19 are four groups of four: the turn of a group plus a cut.
-//     MCD_TURN_90 + MCD_CUT_BOX
-constexpr int MCD_STRAIGHTEN = 0;        // each document straight and cropped; a card loses the dark lines at its edges
-constexpr int MCD_SWITCH_BACKGROUND = 1; // one page of the scan's size, with the fill colour round the documents
-constexpr int MCD_BOXES = 2;             // the upright box of each document, as it lies
-constexpr int MCD_STRAIGHTEN_SCAN = 3;   // a single document: the whole scan straightened; several: as MCD_STRAIGHTEN
-constexpr int MCD_TURN_BY_PRINT = 4, MCD_TURN_90 = 8, MCD_TURN_270 = 12, MCD_TURN_180 = 16; // counter-clockwise
-constexpr int MCD_CUT_STRAIGHT = 0, MCD_CUT_BOX = 1;
-constexpr int MCD_SCAN_STRAIGHT = 2, MCD_SCAN_AS_IT_IS = 3; // the whole scan; several documents are cut as above
-constexpr int MCD_DETECT_ONLY = 20;                         // sizes, places and angles, but no pages
+// What is cut out. The whole scan is for a single document only: several are cut one by one, those to be straightened
+// as STRAIGHT and the others as BOX.
+enum class MultiCropCut {
+    STRAIGHT,      // each document, straight and cropped; an unturned card loses the dark lines at its edges
+    BOX,           // the upright box of each document, as it lies
+    SCAN_STRAIGHT, // the whole scan, straightened
+    SCAN,          // the whole scan, as it is
+    BACKGROUND,    // one page of the scan's size, with the fill colour round the documents
+    NOTHING        // sizes, places and angles, but no pages
+};
+
+constexpr std::uint32_t MCD_TURN_BY_PRINT = UINT32_MAX; // beside the right angles of image/scale/Rotate.h
+
+struct MultiCropOption {
+    MultiCropCut cut;
+    std::uint32_t unTurn = 0; // after the cut; 0 for none
+    int nNumber = 0;          // in the log
+};
+
+constexpr MultiCropOption MCD_STRAIGHTEN = {MultiCropCut::STRAIGHT, 0, 0},
+                          MCD_SWITCH_BACKGROUND = {MultiCropCut::BACKGROUND, 0, 1},
+                          MCD_BOXES = {MultiCropCut::BOX, 0, 2},
+                          MCD_STRAIGHTEN_SCAN = {MultiCropCut::SCAN_STRAIGHT, 0, 3},
+                          MCD_DETECT_ONLY = {MultiCropCut::NOTHING, 0, 20};
 
 constexpr int MCD_MAX_DOCUMENTS = 254, MCD_MAX_BANDS = 30;
 
@@ -36,11 +50,13 @@ struct MultiCropRequest {
     ConstPage scan;
     std::span<const MULTIBANDIMAGE> bands = {};
     Resolution resolution = {};
-    int option = MCD_STRAIGHTEN; // with a number that is no option the scan comes back whole
+    MultiCropOption option = MCD_STRAIGHTEN;
 
     std::uint8_t IsAutoCrop = 0;    // OutImage.AutoCrop
     std::uint8_t background_in = 0; // level of the backing as the caller gave it; above 150 only for MCD_DETECT_ONLY
     bool IsIDCard = false;          // the caller knows the document to be an identity card
+
+    bool OnlyDetects() const { return option.cut == MultiCropCut::NOTHING; }
 
     // The rim of the scan that is not searched, and how near two pieces must lie to be one document (0: never).
     double up_reduce_mm = 2.0, down_reduce_mm = 2.0, left_reduce_mm = 2.0, right_reduce_mm = 2.0;

@@ -30,10 +30,10 @@ void LogRequest(const MultiCropRequest &r)
         "up_reduce_mm: %f\ndown_reduce_mm: %f\nleft_reduce_mm: %f\nright_reduce_mm: %f\n"
         "between_two_doc_dist_mm: %f\n AdjCrop_Top=%d \n AdjCrop_Bottom=%d \n AdjCrop_Left=%d \n AdjCrop_Right=%d \n"
         "<Iuput variable (end)>\n",
-        r.scan.nWidth, r.scan.nHeight, int(r.scan.format), r.resolution.nX, r.resolution.nY, r.option, r.fill.byRed,
-        r.fill.byGreen, r.fill.byBlue, r.back_gray_out, r.IsAutoCrop, r.background_in, r.up_reduce_mm, r.down_reduce_mm,
-        r.left_reduce_mm, r.right_reduce_mm, r.between_two_doc_dist_mm, r.AdjCrop_Top, r.AdjCrop_Bottom, r.AdjCrop_Left,
-        r.AdjCrop_Right);
+        r.scan.nWidth, r.scan.nHeight, int(r.scan.format), r.resolution.nX, r.resolution.nY, r.option.nNumber,
+        r.fill.byRed, r.fill.byGreen, r.fill.byBlue, r.back_gray_out, r.IsAutoCrop, r.background_in, r.up_reduce_mm,
+        r.down_reduce_mm, r.left_reduce_mm, r.right_reduce_mm, r.between_two_doc_dist_mm, r.AdjCrop_Top,
+        r.AdjCrop_Bottom, r.AdjCrop_Left, r.AdjCrop_Right);
     QM_LOG(DRIVER_BARE, "\n IsIDCard= %d\n", r.IsIDCard);
     QM_LOG(DRIVER_BARE, "\nBandNum= %d\n", int(r.bands.size()));
     QM_LOG_AT(LEVEL_DRIVER, "pNi->InImage.BackgroundColor(Input) = %d\n", r.background_in);
@@ -63,19 +63,19 @@ Ending Check(const MultiCropRequest &request)
     if (request.bands.size() > MCD_MAX_BANDS)
         return {UNSUPPORTED_FUNCTION, "(Not support) error!(BandNum>30)"};
     if (scan.IsEmpty() || std::max(scan.nWidth, scan.nHeight) > LONGEST_SIDE ||
-        (bBands ? request.option != MCD_DETECT_ONLY : !scan))
+        (bBands ? !request.OnlyDetects() : !scan))
         return {UNSUPPORTED_FUNCTION, "Input variable error!"};
     if (bBands && !BandsHoldScan(request))
         return {NO_BUFFER, "Input variable error!"};
     if (scan.Bits() < 8 || FormatOfMode(unsigned(scan.format)) == Format::NONE)
         return {UNSUPPORTED_FUNCTION, "This mode not support!"};
-    if (request.background_in > BRIGHTEST_DARK_BACKING && request.option != MCD_DETECT_ONLY)
+    if (request.background_in > BRIGHTEST_DARK_BACKING && !request.OnlyDetects())
         return {UNSUPPORTED_FUNCTION, "Not black background not support!"};
     return {};
 }
 
-// Null where the option has its way.
-const char *WhyScanStaysWhole(int option, const Analysis &analysis)
+// Null where the documents are cut out.
+const char *WhyScanStaysWhole(MultiCropCut cut, const Analysis &analysis)
 {
     if (analysis.finding == Finding::NO_BACKING)
         return "Return original image(may be not black background)!";
@@ -83,9 +83,7 @@ const char *WhyScanStaysWhole(int option, const Analysis &analysis)
         return "Return original image(document may be filled all image)! ";
     if (analysis.finding == Finding::NO_DOCUMENT)
         return "Didn't find out any document !";
-    if (option < 0 || option > MCD_DETECT_ONLY)
-        return "Return original image(option value error)! ";
-    if (option != MCD_DETECT_ONLY && LeavesScanAsItIs(option, analysis.documents))
+    if (LeavesScanAsItIs(cut, analysis.documents))
         return "Success (Single doc. deskew only & angle=0) ! ";
     return nullptr;
 }
@@ -121,21 +119,21 @@ PackedPage WithoutFourthByte(const ConstPage &scan)
 
 Outcome HandBackDocuments(const MultiCropRequest &request, const Documents &documents, MultiCropAnswer &answer)
 {
-    if (request.option == MCD_DETECT_ONLY) {
+    if (request.OnlyDetects()) {
         ReportPlaces(documents, answer);
         return SUCCESS;
     }
     const PackedPage scan = WithoutFourthByte(request.scan);
     if (const Outcome made = scan ? MakePages(request, scan, documents, answer) : NO_MEMORY; made.Failed())
         return made;
-    const Box *pBox = request.option == MCD_SWITCH_BACKGROUND ? &documents[0].box : nullptr;
+    const Box *pBox = request.option.cut == MultiCropCut::BACKGROUND ? &documents[0].box : nullptr;
     return FinishPages(request, scan, pBox, answer) ? SUCCESS : NO_MEMORY;
 }
 
 Outcome HandBackScan(const MultiCropRequest &request, MultiCropAnswer &answer)
 {
     answer.nDocuments = 1;
-    if (request.option == MCD_DETECT_ONLY) {
+    if (request.OnlyDetects()) {
         SetSize(answer.documents[0], request.scan.nWidth, request.scan.nHeight);
         return SUCCESS;
     }
@@ -156,7 +154,7 @@ Ending Run(const MultiCropRequest &request, MultiCropAnswer &answer)
     if (analysis.finding == Finding::NO_MEMORY)
         return {NO_MEMORY};
 
-    const char *szWhole = WhyScanStaysWhole(request.option, analysis);
+    const char *szWhole = WhyScanStaysWhole(request.option.cut, analysis);
     const Outcome outcome =
         szWhole ? HandBackScan(request, answer) : HandBackDocuments(request, analysis.documents, answer);
     if (outcome.Failed())
@@ -164,7 +162,7 @@ Ending Run(const MultiCropRequest &request, MultiCropAnswer &answer)
     answer.bWholeScan = analysis.finding != Finding::DOCUMENTS;
     // Adding 0 makes 0 of -0.
     for (int i = 0; i < answer.nDocuments && !answer.bWholeScan; ++i)
-        answer.documents[i].fAngle = float(Degrees(analysis.documents[i].theta)) + 0.0f;
+        answer.documents[i].fAngle = float(Degrees(analysis.documents[i].range.theta)) + 0.0f;
     if (szWhole)
         return {SUCCESS, szWhole};
     QM_LOG(DRIVER, "\nmax_memory_size: %u bytes\n", analysis.max_memory_size);

@@ -75,9 +75,18 @@ MultiCropRequest RequestAtBorder(const DrawnPage &scan, std::mt19937 &random)
 std::uint32_t Checksum(const MultiCropRequest &request, uLong unSoFar)
 {
     for (const multicrop::Document &d : multicrop::FindDocuments(request).documents) {
-        const int anValues[] = {d.box.left,          d.box.top,           d.box.right,       d.box.bottom,
-                                d.range.left,        d.range.top,         d.range.right,     d.range.bottom,
-                                int(d.corners[0].x), int(d.corners[0].y), int(d.theta * 1e7)};
+        const multicrop::Box &range = d.range.InOwnFrame();
+        const int anValues[] = {d.box.left,
+                                d.box.top,
+                                d.box.right,
+                                d.box.bottom,
+                                range.left,
+                                range.top,
+                                range.right,
+                                range.bottom,
+                                int(d.corners[0].x),
+                                int(d.corners[0].y),
+                                int(d.range.theta * 1e7)};
         unSoFar = crc32(unSoFar, reinterpret_cast<const Bytef *>(anValues), sizeof anValues);
     }
     const MultiCropAnswer answer = MultiCropDeskew(request);
@@ -92,7 +101,9 @@ TEST(MultiCropExactness, SameBitsOnAnyTeamAndForPaddedRows)
     constexpr struct {
         int nDpi;
         Format format;
-        int nBacking, option, nAutoCrop;
+        int nBacking;
+        MultiCropOption option;
+        int nAutoCrop;
         bool bCard;
         std::uint32_t unChecksum;
     } CASES[] = {
@@ -141,7 +152,7 @@ TEST(MultiCropExactness, SameBitsForEachRuleAtTheBorder)
         {"tab on gray", {210, 462, 72, 368}, 0x9DEB265B},
         {"sample on the border, black", {665, 7425, 551}, 0xB9F6717B},
         {"sample on the border, gray", {264, 104, 421, 1314}, 0x3B1A8F9A},
-        {"paper reaches the border", {43, 188, 386, 4}, 0x4E036515},
+        {"paper reaches the border", {43, 188, 386, 4}, 0xAABB3A2B},
         {"dark margin", {1784, 4319, 658, 7635}, 0x4136B77C},
         {"bright border beside the paper", {747, 2505, 1803, 2663}, 0xCEE39F06},
         {"one of several on gray, in the margin", {1699, 6, 457, 322, 258, 1923, 494, 713}, 0x7BF11D61},

@@ -1,6 +1,7 @@
 // What a run finds on a bed, and how it fails.
 #include "multicrop/MultiCrop.h"
 #include "base/Guard.h"
+#include "image/scale/Rotate.h"
 #include "platform/Locks.h"
 #include "support/Beds.h"
 #include "support/DebugLog.h"
@@ -107,6 +108,8 @@ TEST(MultiCrop, MeasuresAPaperByItsOwnEdges)
         {"a neighbour in the corner of its box",
          {120, 120, 100, Format::GRAY, 18, 0, {{50, 60, 35, 88, 35}, {84, 95, 36, 36}}}},
         {"far from the corner of the scan", {220, 70, 100, Format::GRAY, 18, 0, {{185, 35, 63, 42, -2.1}}}},
+        {"an edge beyond a stripe as black as the backing",
+         {120, 120, 100, Format::GRAY, 18, 0, {{60, 60, 50, 80, 25}, {74.4, 29.2, 54, 6, 25, 18, false}}}},
         {"a fibre on gray",
          {150, 80, 100, Format::GRAY, 100, 0, {{40, 40, 49, 46, -7}, {115, 45, 40, 50}, {66.6, 26.7, 9, 1, -63}}}},
     };
@@ -120,7 +123,7 @@ TEST(MultiCrop, StraightensAlsoWherePixelsAreNotSquare)
 {
     constexpr double ANGLE = 8;
     const DrawnPage full = ScanOfBed({120, 90, 200, Format::GRAY, 18, 0, {{60, 45, 80, 50, ANGLE}}});
-    for (const auto &[nX, nY] : {std::pair(200, 100), {100, 200}}) {
+    for (const auto &[nX, nY] : {std::pair(200, 100), {100, 200}, {160, 45}}) {
         SCOPED_TRACE(nX);
         DrawnPage scan(full.Width() * nX / 200, full.Height() * nY / 200);
         for (int y = 0; y < scan.Height(); ++y)
@@ -280,7 +283,7 @@ TEST(MultiCrop, RefusesWhatItCannotCut)
 TEST(MultiCrop, ALackOfMemoryIsAFailureAndLeavesNothingBehind)
 {
     const DrawnPage scan = ScanOfBed({60, 40, 650, Format::RGB, 18, 0, {{30, 20, 48, 26, 4}}}).As(Format::XRGB);
-    MultiCropRequest request = RequestFor(scan, MCD_TURN_90);
+    MultiCropRequest request = RequestFor(scan, {MultiCropCut::STRAIGHT, ANGLE_90});
     request.IsAutoCrop |= AUTOCROP_FIXED_SIZE;
     request.unFixedWidth = request.unFixedHeight = 200;
     request.outFormat = Format::RGBX;

@@ -11,6 +11,8 @@ using namespace multicrop;
 
 namespace
 {
+using Cut = MultiCropCut;
+
 const DrawnPage &BedOfTwo()
 {
     static const DrawnPage scan =
@@ -34,29 +36,24 @@ DrawnPage Turned(const ConstPage &page, std::uint32_t unAngle)
 
 TEST(MultiCropOptions, ATurnedPageIsTheUnturnedOneTurned)
 {
-    constexpr struct {
-        int nGroup;
-        std::uint32_t unAngle;
-    } TURNS[] = {{MCD_TURN_90, ANGLE_90}, {MCD_TURN_270, ANGLE_270}, {MCD_TURN_180, ANGLE_180}, {MCD_TURN_BY_PRINT, 0}};
-    constexpr int NO_OPTION = 21; // gives the scan as it is
     const struct {
         const DrawnPage &scan;
-        int nCut, nUnturned;
+        Cut cut, unturned;
     } CASES[] = {
-        {BedOfTwo(), MCD_CUT_STRAIGHT, MCD_STRAIGHTEN},       {BedOfTwo(), MCD_CUT_BOX, MCD_BOXES},
-        {BedOfTwo(), MCD_SCAN_STRAIGHT, MCD_STRAIGHTEN},      {BedOfTwo(), MCD_SCAN_AS_IT_IS, MCD_BOXES},
-        {BedOfOne(), MCD_SCAN_STRAIGHT, MCD_STRAIGHTEN_SCAN}, {BedOfOne(), MCD_SCAN_AS_IT_IS, NO_OPTION},
+        {BedOfTwo(), Cut::STRAIGHT, Cut::STRAIGHT},           {BedOfTwo(), Cut::BOX, Cut::BOX},
+        {BedOfTwo(), Cut::SCAN_STRAIGHT, Cut::STRAIGHT},      {BedOfTwo(), Cut::SCAN, Cut::BOX},
+        {BedOfOne(), Cut::SCAN_STRAIGHT, Cut::SCAN_STRAIGHT}, {BedOfOne(), Cut::SCAN, Cut::SCAN},
     };
     for (const auto &c : CASES) {
-        const MultiCropAnswer unturned = MultiCropDeskew(RequestFor(c.scan, c.nUnturned));
+        const MultiCropAnswer unturned = MultiCropDeskew(RequestFor(c.scan, {c.unturned}));
         ASSERT_EQ(unturned.nDocuments, &c.scan == &BedOfTwo() ? 2 : 1);
-        for (const auto &turn : TURNS) { // the library is not started, so nobody reads the print
-            SCOPED_TRACE(turn.nGroup + c.nCut);
-            const MultiCropAnswer answer = MultiCropDeskew(RequestFor(c.scan, turn.nGroup + c.nCut));
+        for (const std::uint32_t unTurn : {ANGLE_90, ANGLE_270, ANGLE_180, MCD_TURN_BY_PRINT}) {
+            SCOPED_TRACE(testing::Message() << "case " << &c - CASES << " turned by " << unTurn);
+            const std::uint32_t unAngle = unTurn == MCD_TURN_BY_PRINT ? 0 : unTurn; // the library is not started
+            const MultiCropAnswer answer = MultiCropDeskew(RequestFor(c.scan, {c.cut, unTurn}));
             ASSERT_EQ(answer.nDocuments, unturned.nDocuments);
             for (int i = 0; i < answer.nDocuments; ++i) {
-                EXPECT_TRUE(
-                    SamePixels(answer.documents[i].page, Turned(unturned.documents[i].page, turn.unAngle).View()));
+                EXPECT_TRUE(SamePixels(answer.documents[i].page, Turned(unturned.documents[i].page, unAngle).View()));
                 EXPECT_EQ(answer.documents[i].fAngle, unturned.documents[i].fAngle);
             }
         }
@@ -72,11 +69,9 @@ TEST(MultiCropOptions, SetThePrintUpright)
     DrawnPage lying = Turned(upright.View(), ANGLE_270);
     lying.ni.InImage.XRes = lying.ni.InImage.YRes = upright.ni.InImage.XRes;
     lying.ni.InImage.BackgroundColor = 0;
-    for (const auto &[nCut, nUnturned] :
-         {std::pair(MCD_CUT_STRAIGHT, MCD_STRAIGHTEN), {MCD_SCAN_STRAIGHT, MCD_STRAIGHTEN_SCAN}})
-        EXPECT_TRUE(
-            SamePixels(MultiCropDeskew(RequestFor(lying, MCD_TURN_BY_PRINT + nCut)).documents[0].page,
-                       Turned(MultiCropDeskew(RequestFor(lying, nUnturned)).documents[0].page, ANGLE_90).View()));
+    for (const Cut cut : {Cut::STRAIGHT, Cut::SCAN_STRAIGHT})
+        EXPECT_TRUE(SamePixels(MultiCropDeskew(RequestFor(lying, {cut, MCD_TURN_BY_PRINT})).documents[0].page,
+                               Turned(MultiCropDeskew(RequestFor(lying, {cut})).documents[0].page, ANGLE_90).View()));
 }
 
 TEST(MultiCropOptions, StraightenTheWholeScanRoundASingleDocument)
@@ -145,11 +140,11 @@ TEST(MultiCropOptions, PutPagesCentredAtTheTopOfAFixedSize)
 
 TEST(MultiCropOptions, GiveColourInTheFormatAskedForAndGrayAsGray)
 {
-    const MultiCropAnswer expected = MultiCropDeskew(RequestFor(BedOfTwo(), MCD_TURN_180));
+    const MultiCropAnswer expected = MultiCropDeskew(RequestFor(BedOfTwo(), {Cut::STRAIGHT, ANGLE_180}));
     for (const Format source : {Format::RGB, Format::RGBX, Format::XRGB})
         for (const Format asked : {Format::GRAY, Format::RGBX, Format::XRGB}) {
             const DrawnPage scan = BedOfTwo().As(source).Padded(7);
-            MultiCropRequest request = RequestFor(scan, MCD_TURN_180);
+            MultiCropRequest request = RequestFor(scan, {Cut::STRAIGHT, ANGLE_180});
             request.outFormat = asked;
             const MultiCropAnswer answer = MultiCropDeskew(request);
             const Page &page = answer.documents[1].page;

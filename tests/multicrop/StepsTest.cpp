@@ -98,7 +98,7 @@ TEST(MultiCropOutlines, AreKeptFromTheirLengthOnAndAreNoMoreThan254)
     DrawnPage marks(200, 200, Format::GRAY, 0), labels = marks;
     marks.Fill(5, 5, 6, 6, MARK).Fill(11, 11, 6, 6, MARK).Fill(30, 5, 11, 12, MARK); // 42 steps each
     for (const int nShortest : {41, 42}) {
-        Documents blobs;
+        Blobs blobs;
         ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), nShortest, false, blobs));
         ASSERT_EQ(blobs.Count(), nShortest == 41 ? 2 : 0);
         EXPECT_TRUE(blobs.IsEmpty() || blobs[0].box == (Box{5, 5, 16, 16}));
@@ -107,7 +107,7 @@ TEST(MultiCropOutlines, AreKeptFromTheirLengthOnAndAreNoMoreThan254)
     for (int i = 0; i < 300; ++i)
         marks.Fill(5 + i % 20 * 8, 30 + i / 20 * 8, 4, 4, MARK);
     for (const bool bOneDocument : {false, true}) {
-        Documents blobs;
+        Blobs blobs;
         ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 5, bOneDocument, blobs));
         EXPECT_EQ(blobs.Count(), 254);
         EXPECT_EQ(blobs.Last().box.bottom, bOneDocument ? 145 : 129); // of one document nothing is left out
@@ -120,7 +120,7 @@ TEST(MultiCropOutlines, TheHolesOfAPageLeaveLabelsForItsOtherPieces)
     marks.Fill(5, 5, 180, 150, MARK).Fill(20, 170, 10, 10, MARK).Fill(150, 170, 10, 10, MARK);
     for (int i = 0; i < 300; ++i)
         marks.Fill(10 + i % 20 * 8, 10 + i / 20 * 8, 4, 4, 0);
-    Documents blobs;
+    Blobs blobs;
     ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 5, true, blobs));
     EXPECT_EQ(blobs.Count(), 3);
 }
@@ -132,10 +132,26 @@ TEST(MultiCropOutlines, OneThatIsTooLongIsGivenUpButNotItsHole)
     for (int x = 5; x < 380; x += 8)
         marks.Fill(x, 5, 4, 580, MARK);
     marks.Fill(50, 10, 40, 20, 0);
-    Documents blobs;
+    Blobs blobs;
     ASSERT_TRUE(FollowOutlines(marks.View(), labels.View(), 30, false, blobs));
     ASSERT_EQ(blobs.Count(), 1);
     EXPECT_EQ(blobs[0].box, (Box{49, 9, 90, 30}));
+}
+
+TEST(MultiCropPieces, AreJudgedInOneFrameThoughEachWasMeasuredInItsOwn)
+{
+    Documents halves, inset;
+    ASSERT_TRUE(halves.Add({.box = {443, 846, 798, 1029}, .range = {{452, 843, 802, 1023}, 0.008}}));
+    ASSERT_TRUE(halves.Add({.box = {444, 1006, 795, 1081}, .range = {{434, 1014, 784, 1086}, -0.010}}));
+    MergePieces(halves, {100, 100}, 11.6);
+    ASSERT_EQ(halves.Count(), 1);
+    EXPECT_EQ(halves[0].box, (Box{443, 846, 798, 1081}));
+
+    ASSERT_TRUE(inset.Add({.range = {{201, 643, 856, 965}, 0.046}}));
+    ASSERT_TRUE(inset.Add({.range = {{228, 818, 353, 944}, 0.077}}));
+    RemoveCovered(inset, {100, 100});
+    ASSERT_EQ(inset.Count(), 1);
+    EXPECT_EQ(inset[0].range.theta, 0.046);
 }
 
 TEST(MultiCropFit, ALineFollowsThePrevailingDirection)

@@ -48,7 +48,7 @@ std::vector<PaperOnBed> ThreePapers()
     return {{52, 55, 70, 85, 4}, {153, 55, 75, 50, -9}, {105, 155, 120, 60, 0.8}};
 }
 
-MultiCropRequest RequestFor(const DrawnPage &scan, int option)
+MultiCropRequest RequestFor(const DrawnPage &scan, MultiCropOption option)
 {
     return {.scan = scan.View(),
             .resolution = ResolutionOf(scan.ni),

@@ -29,4 +29,4 @@ DrawnPage ScanOfBed(const Bed &bed);
 std::vector<PaperOnBed> ThreePapers();
 
 // For several documents, each straight and cropped.
-MultiCropRequest RequestFor(const DrawnPage &scan, int option = MCD_STRAIGHTEN);
+MultiCropRequest RequestFor(const DrawnPage &scan, MultiCropOption option = MCD_STRAIGHTEN);

@@ -75,7 +75,7 @@ MultiCropAnswer FindOnFlatbed(const Detection &call)
     const bool bCard = TakeCardMark(**call.pDes);
     if (const Outcome forgotten = ForgetWaitingDocuments(call.frame); forgotten.Failed())
         return {forgotten};
-    MultiCropRequest request = FlatbedRequestOf(ni, MCD_DETECT_ONLY);
+    MultiCropRequest request = SettleFlatbedRequest(ni, MCD_DETECT_ONLY);
     request.IsIDCard = bCard;
     if (call.pSrc)
         return RunMultiCropOn({call.frame, call.pSrc, nullptr, ni}, DETECT_EXPORT, request);

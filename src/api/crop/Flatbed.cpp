@@ -5,29 +5,31 @@
 #include "api/crop/EdgeExports.h"
 #include "api/MultiStreamExports.h"
 #include "base/Lifetime.h"
+#include "image/scale/Rotate.h"
 
 namespace
 {
 constexpr LogForm FLATBED_CROP = {LOG_API, "INT_DeskewCrop"};
 
-// By OutImage.Rotate, for an OutImage.AutoCrop with any bit set and for one of 0.
+using Cut = MultiCropCut;
+
+// What becomes of the documents, by OutImage.Rotate: with any bit set in OutImage.AutoCrop, and with none.
 constexpr struct {
-    int nCropped, nUncropped;
+    MultiCropOption cropped, uncropped;
 } OPTIONS[] = {
-    {MCD_BOXES, MCD_STRAIGHTEN},
-    {MCD_STRAIGHTEN, MCD_STRAIGHTEN_SCAN},
-    {MCD_TURN_BY_PRINT + MCD_CUT_STRAIGHT, MCD_TURN_BY_PRINT + MCD_SCAN_STRAIGHT},
-    {MCD_TURN_90 + MCD_CUT_BOX, MCD_TURN_90 + MCD_SCAN_AS_IT_IS},
-    {MCD_TURN_270 + MCD_CUT_BOX, MCD_TURN_270 + MCD_SCAN_AS_IT_IS},
-    {MCD_TURN_180 + MCD_CUT_BOX, MCD_TURN_180 + MCD_SCAN_AS_IT_IS},
+    {{Cut::BOX, 0, 2}, {Cut::STRAIGHT, 0, 0}},                                           // ROTATE_NONE
+    {{Cut::STRAIGHT, 0, 0}, {Cut::SCAN_STRAIGHT, 0, 3}},                                 // ROTATE_DESKEW
+    {{Cut::STRAIGHT, MCD_TURN_BY_PRINT, 4}, {Cut::SCAN_STRAIGHT, MCD_TURN_BY_PRINT, 6}}, // ROTATE_DESKEW_BY_PRINT
+    {{Cut::BOX, ANGLE_90, 9}, {Cut::SCAN, ANGLE_90, 11}},                                // ROTATE_DESKEW_90
+    {{Cut::BOX, ANGLE_270, 13}, {Cut::SCAN, ANGLE_270, 15}},                             // ROTATE_DESKEW_270
+    {{Cut::BOX, ANGLE_180, 17}, {Cut::SCAN, ANGLE_180, 19}},                             // ROTATE_DESKEW_180
 };
 
-int OptionOf(const NIDATA &ni)
+MultiCropOption OptionOf(const NIOUTIMAGE &out)
 {
-    const NIOUTIMAGE &out = ni.OutImage;
     if (out.Rotate >= std::size(OPTIONS))
         return MCD_STRAIGHTEN;
-    return out.AutoCrop ? OPTIONS[out.Rotate].nCropped : OPTIONS[out.Rotate].nUncropped;
+    return out.AutoCrop ? OPTIONS[out.Rotate].cropped : OPTIONS[out.Rotate].uncropped;
 }
 
 // OutImage.EdgeAutoModeFactor is not passed on: a flatbed's documents are cleaned with the usual one.
@@ -75,7 +77,8 @@ Outcome CutAndHandOut(const CropCall &call, DocInfo *pDocInfo)
 {
     if (const Outcome forgotten = ForgetWaitingDocuments(call.frame); forgotten.Failed())
         return forgotten;
-    MultiCropAnswer answer = RunMultiCropOn(call, "DeskewCrop", FlatbedRequestOf(call.ni, OptionOf(call.ni)));
+    MultiCropAnswer answer =
+        RunMultiCropOn(call, "DeskewCrop", SettleFlatbedRequest(call.ni, OptionOf(call.ni.OutImage)));
     if (answer.outcome.Failed())
         return answer.outcome;
     if (call.ni.OutImage.EdgeCleanup & (EDGE_AUTOMODE | EDGE_TAIWANIDCARD))
@@ -109,7 +112,7 @@ bool HasFlatbedDepth(const NIDATA &ni)
     return (given == Format::GRAY || given == Format::RGB) && (named == given || named == Format::NONE);
 }
 
-MultiCropRequest FlatbedRequestOf(NIDATA &ni, int option)
+MultiCropRequest SettleFlatbedRequest(NIDATA &ni, MultiCropOption option)
 {
     NIOUTIMAGE &out = ni.OutImage;
     const std::uint8_t byBacking = ni.InImage.BackgroundColor;

@@ -7,9 +7,9 @@
 // Gray of 8 bits or colour of 24. An unknown scan mode passes: the module refuses it.
 bool HasFlatbedDepth(const NIDATA &ni);
 
-// The request without its pixels, with the usual margins. This also changes the record: InImage.BackgroundColor becomes
-// the level that the module works with, and an OutMode of 0 becomes the scan mode.
-MultiCropRequest FlatbedRequestOf(NIDATA &ni, int option);
+// Writes into the record what the module will work with: its level of the backing in InImage.BackgroundColor, and the
+// scan mode where OutMode is 0. Returns the request without its pixels, with the usual margins.
+MultiCropRequest SettleFlatbedRequest(NIDATA &ni, MultiCropOption option);
 
 // Runs the module under a guard of its own. The step that completes the request with the caller's pixels runs there
 // too, so that a short buffer ends like a fault in the module. It gives an Outcome.

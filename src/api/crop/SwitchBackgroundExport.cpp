@@ -12,7 +12,7 @@ constexpr int DARKEST_LIGHT_BACKING = 128;
 
 MultiCropRequest SwitchRequestOf(NIDATA &ni)
 {
-    MultiCropRequest request = FlatbedRequestOf(ni, MCD_SWITCH_BACKGROUND);
+    MultiCropRequest request = SettleFlatbedRequest(ni, MCD_SWITCH_BACKGROUND);
     if (ni.InImage.ScanMode & JPEGACCESS)
         request.scan.format = Format::NONE;
     const ProductRecord product = ProductData();

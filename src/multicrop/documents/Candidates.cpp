@@ -25,13 +25,13 @@ bool LiesWithin(const Box &inner, const Box &outer)
 }
 
 // When an earlier one goes, the one that takes the place of the later is looked at next.
-template <class Test> void RemoveContained(Documents &documents, Test liesWithin)
+template <class T, class Test> void RemoveContained(List<T> &list, Test liesWithin)
 {
-    for (int i = 1; i < documents.Count(); ++i)
-        for (int j = 0; j < i && i < documents.Count();) {
-            const bool bLaterWithin = liesWithin(documents[i], documents[j]);
-            if (bLaterWithin || liesWithin(documents[j], documents[i])) {
-                documents.Remove(bLaterWithin ? i : j);
+    for (int i = 1; i < list.Count(); ++i)
+        for (int j = 0; j < i && i < list.Count();) {
+            const bool bLaterWithin = liesWithin(list[i], list[j]);
+            if (bLaterWithin || liesWithin(list[j], list[i])) {
+                list.Remove(bLaterWithin ? i : j);
                 j = 0;
             } else {
                 ++j;
@@ -39,7 +39,7 @@ template <class Test> void RemoveContained(Documents &documents, Test liesWithin
         }
 }
 
-bool ShowsIn(const ConstPage &labels, const Document &outline, const Box &area)
+bool ShowsIn(const ConstPage &labels, const Blob &outline, const Box &area)
 {
     const Box seen = ClippedTo(area, BorderOf(labels));
     for (int y = seen.top; y <= seen.bottom; ++y)
@@ -50,7 +50,7 @@ bool ShowsIn(const ConstPage &labels, const Document &outline, const Box &area)
 
 // The upright box of a skewed paper has empty corners, in which another may lie. An outline that has no dents and shows
 // on two opposite sides of a box runs round what is in it, or through it.
-bool IsEnclosed(const ConstPage &labels, const Document &inner, const Document &outer)
+bool IsEnclosed(const ConstPage &labels, const Blob &inner, const Blob &outer)
 {
     const auto Shows = [&](Side side) { // beyond this side of the box
         Box strip = inner.box;
@@ -59,25 +59,6 @@ bool IsEnclosed(const ConstPage &labels, const Document &inner, const Document &
         return ShowsIn(labels, outer, strip);
     };
     return (Shows(LEFT) && Shows(RIGHT)) || (Shows(TOP) && Shows(BOTTOM));
-}
-
-// Whether the outline has points on all four sides of the middle of a box in the frame of its document. A range may
-// have taken in a neighbour by mistake, an outline has not.
-bool SurroundsMiddle(const Scene &scene, const Document &outline, const Box &box)
-{
-    const ConstPage &labels = scene.label_image;
-    const AnalysisImages &images = scene.images;
-    const Turn turn(-outline.theta);
-    const Point middle = {(box.left + box.right) / 2, (box.top + box.bottom) / 2};
-    Box reach = {middle.x, middle.y, middle.x, middle.y};
-    for (int y = 0; y < labels.nHeight; ++y)
-        for (int x = 0; x < labels.nWidth; ++x)
-            if (labels.Row(y)[x] == outline.area_color) {
-                const Point p = turn({Whole((x - 1 + images.reduce.left) * images.ScaleRatio.x),
-                                      Whole((y - 1 + images.reduce.top) * images.ScaleRatio.y)});
-                reach = Union(reach, {p.x, p.y, p.x, p.y});
-            }
-    return reach.left < middle.x && reach.top < middle.y && reach.right > middle.x && reach.bottom > middle.y;
 }
 
 bool LiesInBorderBand(const Scene &scene, const Box &box)
@@ -104,7 +85,7 @@ bool IsDarkSpeck(const ConstPage &testArea, const Box &box)
     return true;
 }
 
-bool HasCardSize(const Document &candidate)
+bool HasCardSize(const Blob &candidate)
 {
     const Box &box = candidate.box;
     const int nLong = std::max(Width(box), Height(box)), nShort = std::min(Width(box), Height(box));
@@ -112,13 +93,13 @@ bool HasCardSize(const Document &candidate)
            nLong > CARD_LONG_SIDE && nShort > CARD_SHORT_SIDE;
 }
 
-bool IsSpeck(const Document &candidate)
+bool IsSpeck(const Blob &candidate)
 {
     constexpr int SPECK = 27;
     return Width(candidate.box) < SPECK && Height(candidate.box) < SPECK;
 }
 
-void RemoveSpecksBesideCard(Documents &candidates)
+void RemoveSpecksBesideCard(Blobs &candidates)
 {
     if (std::ranges::any_of(candidates, HasCardSize))
         RemoveWhere(candidates, IsSpeck);
@@ -126,39 +107,39 @@ void RemoveSpecksBesideCard(Documents &candidates)
 
 // Dust and fibres would make a document larger by all the backing between. But where small pieces lie within half an
 // inch of each other they are white print on a black page, and all of it stays.
-void RemoveStraySpecks(const ConstPage &labels, Documents &candidates)
+void RemoveStraySpecks(const ConstPage &labels, Blobs &candidates)
 {
     constexpr int DOCUMENT_PERIMETER = 500, REACH = 50;
     const auto pPieces = std::partition(candidates.begin(), candidates.end(),
-                                        [](const Document &c) { return Perimeter(c.box) > DOCUMENT_PERIMETER; });
-    const auto IsNearAny = [&](const Document &piece, std::span<const Document> others) {
+                                        [](const Blob &c) { return Perimeter(c.box) > DOCUMENT_PERIMETER; });
+    const auto IsNearAny = [&](const Blob &piece, std::span<const Blob> others) {
         const Box &box = piece.box;
         const Box reach = {box.left - REACH, box.top - REACH, box.right + REACH, box.bottom + REACH};
-        return std::ranges::any_of(others, [&](const Document &other) { return ShowsIn(labels, other, reach); });
+        return std::ranges::any_of(others, [&](const Blob &other) { return ShowsIn(labels, other, reach); });
     };
     for (auto p = pPieces; p != candidates.end(); ++p)
         if (IsNearAny(*p, {pPieces, p}))
             return;
     if (pPieces != candidates.begin())
-        RemoveWhere(candidates, [&](const Document &c) {
+        RemoveWhere(candidates, [&](const Blob &c) {
             return IsSpeck(c) && !IsNearAny(c, {candidates.begin(), pPieces});
         });
 }
 
-void JoinAll(const ConstPage &labels, Documents &candidates)
+void JoinAll(const ConstPage &labels, Blobs &candidates)
 {
     RemoveStraySpecks(labels, candidates);
-    for (const Document &candidate : candidates)
+    for (const Blob &candidate : candidates)
         candidates[0].box = Union(candidates[0].box, candidate.box);
     candidates.Shorten(1);
 }
 
 // Joins pieces while they are no larger than so many cards either way; a larger piece than the first starts anew.
-void JoinPiecesOfCard(Documents &candidates, int nCards)
+void JoinPiecesOfCard(Blobs &candidates, int nCards)
 {
     const int nLongest = nCards * CARD_LONGEST_SIDE, nMostPerimeter = nCards * CARD_MOST_PERIMETER;
     if (candidates.Count() > 1)
-        RemoveWhere(candidates, [&](const Document &c) { return Width(c.box) > nLongest || Height(c.box) > nLongest; });
+        RemoveWhere(candidates, [&](const Blob &c) { return Width(c.box) > nLongest || Height(c.box) > nLongest; });
     if (candidates.Count() <= 1)
         return;
     const int nFirst = Perimeter(candidates[0].box) > nMostPerimeter ? 1 : 0;
@@ -176,30 +157,33 @@ void JoinPiecesOfCard(Documents &candidates, int nCards)
 }
 } // namespace
 
-void RemoveEnclosed(const Scene &scene, Documents &candidates)
+void RemoveEnclosed(const Scene &scene, Blobs &candidates)
 {
     const bool bOneDocument = IsSingleFull(scene.request); // all will be joined anyway
-    RemoveContained(candidates, [&](const Document &inner, const Document &outer) {
+    RemoveContained(candidates, [&](const Blob &inner, const Blob &outer) {
         return LiesWithin(inner.box, outer.box) && (bOneDocument || IsEnclosed(scene.label_image, inner, outer));
     });
 }
 
-// Each range is in a frame of its own, and seen from that of the other one it lies elsewhere.
-void RemoveCovered(const Scene &scene, Documents &documents)
+// A piece of a document may have been measured a little beyond it, but papers do not lie on one another.
+void RemoveCovered(Documents &documents, Resolution resolution)
 {
+    constexpr double SLACK_MM = 2;
     RemoveContained(documents, [&](const Document &inner, const Document &outer) {
-        const Box range = BoxRound(Turn(inner.theta - outer.theta).Corners(inner.range));
-        return LiesWithin(range, outer.range) && SurroundsMiddle(scene, outer, range);
+        const Box range = inner.range.InFrameOf(outer.range), &limits = outer.range.InOwnFrame();
+        return std::ranges::all_of(SIDES, [&](Side side) {
+            return (limits[side] - range[side]) * Inward(side) <= Pixels(DpiAcross(resolution, side), SLACK_MM);
+        });
     });
 }
 
-void FilterCandidates(const Scene &scene, Documents &candidates)
+void FilterCandidates(const Scene &scene, Blobs &candidates)
 {
     const MultiCropRequest &request = scene.request;
-    RemoveWhere(candidates, [&](const Document &candidate) {
+    RemoveWhere(candidates, [&](const Blob &candidate) {
         return LiesInBorderBand(scene, candidate.box) && IsDarkSpeck(scene.images.testArea, candidate.box);
     });
-    if (request.option == MCD_DETECT_ONLY && !IsWhitePlate(request))
+    if (request.OnlyDetects() && !IsWhitePlate(request))
         RemoveSpecksBesideCard(candidates);
     if (IsSingleFull(request) && request.IsIDCard)
         JoinPiecesOfCard(candidates, IsWhitePlate(request) ? 2 : 1);

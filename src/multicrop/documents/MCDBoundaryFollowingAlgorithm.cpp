@@ -19,18 +19,20 @@ int ShortestOutline(const Scene &scene)
     return 5 * (scene.images.ScaleRatio.x == 1.0 ? scene.images.resolution.nX : TEST_DPI);
 }
 
-void FitCandidates(const Scene &scene, Documents &documents)
+bool FitCandidates(const Scene &scene, const Blobs &candidates, Documents &documents)
 {
     const Company company = IsSingleFull(scene.request) ? Company::ONE_ASKED
-                            : documents.Count() == 1    ? Company::ONE_FOUND
+                            : candidates.Count() == 1   ? Company::ONE_FOUND
                                                         : Company::SEVERAL;
-    for (int i = 0; i < documents.Count(); ++i) {
-        MCDDetectEdgePartition(scene, company, i, documents[i]);
-        std::array<ExactPoint, 4> &corners = documents[i].corners;
+    for (int i = 0; i < candidates.Count(); ++i) {
+        Document document = MCDDetectEdgePartition(scene, company, i, candidates[i]);
+        std::array<ExactPoint, 4> &corners = document.corners;
         std::swap(corners[0], *NearestToOrigin(corners));
         corners[0] = {double(Whole(corners[0].x)), double(Whole(corners[0].y))};
+        if (!IsTurnedOver(document.range.InOwnFrame()) && !documents.Add(document))
+            return false;
     }
-    RemoveWhere(documents, [](const Document &document) { return IsTurnedOver(document.range); });
+    return true;
 }
 
 bool IsLargeEnough(const Box &range, Resolution resolution)
@@ -47,50 +49,51 @@ void AdjustRanges(const Scene &scene, Documents &documents)
     Box adjust = {request.AdjCrop_Left, request.AdjCrop_Top, request.AdjCrop_Right, request.AdjCrop_Bottom};
     if (adjust == Box{})
         return;
-    if (images.ratioTo300dpi)
+    if (images.ratioToCopy)
         for (const Side side : SIDES)
-            adjust[side] = Whole(adjust[side] * (1 / images.ratioTo300dpi->Across(side)));
+            adjust[side] = Whole(adjust[side] * (1 / images.ratioToCopy->Across(side)));
 
     for (Document &document : documents) {
-        Box range = document.range;
+        const Box &unadjusted = document.range.InOwnFrame();
+        Box range = unadjusted;
         for (const Side side : SIDES)
             range[side] -= Inward(side) * adjust[side];
         if (!IsLargeEnough(range, images.resolution))
             continue;
         const Box scan =
-            BoxRound(Turn(-document.theta).Corners({0, 0, images.gray_image.nWidth, images.gray_image.nHeight}));
+            BoxRound(Turn(-document.range.theta).Corners({0, 0, images.gray_image.nWidth, images.gray_image.nHeight}));
         range = {std::clamp(range.left, scan.left, scan.right), std::clamp(range.top, scan.top, scan.bottom),
                  std::clamp(range.right, scan.left, scan.right), std::clamp(range.bottom, scan.top, scan.bottom)};
-        const Turn turn(document.theta); // the first corner moves along
-        const int dx = range.left - document.range.left, dy = range.top - document.range.top;
+        const Turn turn(document.range.theta); // the first corner moves along
+        const int dx = range.left - unadjusted.left, dy = range.top - unadjusted.top;
         document.corners[0].x += dx * turn.dCos - dy * turn.dSin;
         document.corners[0].y += dx * turn.dSin + dy * turn.dCos;
-        document.range = range;
+        document.range = {range, document.range.theta};
     }
 }
 
-void LogBlobs(const Documents &blobs)
+void LogBlobs(const Blobs &blobs)
 {
-    for (const Document &blob : blobs)
+    for (const Blob &blob : blobs)
         QM_LOG(STEP, "\n flag2: 1\n min_x: %d\n min_y: %d\n max_x: %d\n max_y: %d\n", blob.box.left, blob.box.top,
                blob.box.right, blob.box.bottom);
 }
 
-void LogCount(const char *szAfter, const Documents &documents)
+void LogCount(const char *szAfter, int nCount)
 {
-    QM_LOG(STEP, "\n %s \n (*area_num): %d\n", szAfter, documents.Count());
+    QM_LOG(STEP, "\n %s \n (*area_num): %d\n", szAfter, nCount);
 }
 
 void LogRanges(const char *szAfter, const Documents &documents)
 {
-    LogCount(szAfter, documents);
+    LogCount(szAfter, documents.Count());
     for (int i = 0; i < documents.Count(); ++i) {
-        const Box &range = documents[i].range, &box = documents[i].box;
+        const Box &range = documents[i].range.InOwnFrame(), &box = documents[i].box;
         QM_LOG(STEP,
                "\n *(*str_x+%d): %d\n *(*str_y+%d): %d\n *(*end_x+%d): %d\n *(*end_y+%d): %d\n *(*min_x+%d): %d\n"
                " *(*min_y+%d): %d\n *(*max_x+%d): %d\n *(*max_y+%d): %d\n *(*theta+%d): %f\n",
                i, range.left, i, range.top, i, range.right, i, range.bottom, i, box.left, i, box.top, i, box.right, i,
-               box.bottom, i, documents[i].theta);
+               box.bottom, i, documents[i].range.theta);
     }
 }
 
@@ -113,34 +116,36 @@ bool MCDBoundaryFollowingAlgorithm(const Scene &scene, Documents &documents)
     };
     QM_LOG(ENTRY, "\n =>In %s <MCDBFA> \n [%s:%d]  \n", szName, __FILE_NAME__, __LINE__);
 
+    Blobs blobs;
     if (!FollowOutlines(images.Mark_background_image, scene.label_image, ShortestOutline(scene),
-                        IsSingleFull(scene.request), documents))
+                        IsSingleFull(scene.request), blobs))
         return false;
-    QM_LOG(STEP, "\n (*area_num): %d\n", documents.Count());
+    QM_LOG(STEP, "\n (*area_num): %d\n", blobs.Count());
     EndStage();
-    if (documents.IsEmpty())
+    if (blobs.IsEmpty())
         return LogNoDocument();
-    LogBlobs(documents);
+    LogBlobs(blobs);
 
-    RemoveEnclosed(scene, documents);
-    LogCount("Find doc cantain to another 1 :", documents);
-    FilterCandidates(scene, documents);
+    RemoveEnclosed(scene, blobs);
+    LogCount("Find doc cantain to another 1 :", blobs.Count());
+    FilterCandidates(scene, blobs);
     EndStage();
 
-    FitCandidates(scene, documents);
+    if (!FitCandidates(scene, blobs, documents))
+        return false;
     EndStage();
 
-    MergePieces(documents, images.resolution, scene.request.between_two_doc_dist_mm);
+    MergePieces(documents, images.resolution, GapWithinDocument(scene.request));
     EndStage();
     LogRanges("Find doc. that may be the same one! :", documents);
-    RemoveCovered(scene, documents);
+    RemoveCovered(documents, images.resolution);
     LogRanges("Find doc cantain to another 2 :", documents);
 
     AdjustRanges(scene, documents);
     for (Document &document : documents)
         document.box = ClippedTo(document.box, BorderOf(images.gray_image));
     RemoveWhere(documents, [&](const Document &document) {
-        return !IsLargeEnough(document.range, images.resolution) || IsTurnedOver(document.box);
+        return !IsLargeEnough(document.range.InOwnFrame(), images.resolution) || IsTurnedOver(document.box);
     });
     if (documents.IsEmpty())
         return LogNoDocument();

@@ -44,41 +44,30 @@ bool ArePieces(const Box &a, const Box &b, Side side, Resolution resolution, dou
     return IsShortSide(nAcross, nDpiAcross) && IsLongSide(nAlong, nDpiAlong);
 }
 
-void TurnTo(Document &document, double dAngle)
-{
-    const Turn turn(document.theta - dAngle);
-    document.range = turn.Diagonal(document.range);
-    document.box = turn.Diagonal(document.box);
-    document.theta = dAngle;
-}
-
 // An angle of exactly 0 is what a fit falls back on, so the other piece's is the better one.
 void Merge(Document &kept, Document piece)
 {
-    if (kept.theta == 0)
-        TurnTo(kept, piece.theta);
-    else
-        TurnTo(piece, kept.theta);
-    kept.range = Union(kept.range, piece.range);
+    const double theta = kept.range.theta == 0 ? piece.range.theta : kept.range.theta;
+    kept.range = {Union(kept.range.TurnedTo(theta).InOwnFrame(), piece.range.TurnedTo(theta).InOwnFrame()), theta};
     kept.box = Union(kept.box, piece.box);
     const ExactPoint own = *NearestToOrigin(kept.corners), other = *NearestToOrigin(piece.corners);
     kept.corners[0] = Whole(other.x + other.y) <= Whole(own.x + own.y) ? other : own;
 }
 } // namespace
 
-void MergePieces(Documents &documents, Resolution resolution, double between_two_doc_dist_mm)
+void MergePieces(Documents &documents, Resolution resolution, double dGapMm)
 {
     constexpr double SAME_SKEW = 0.022; // radians
-    constexpr double SLACK_MM = 1.1;    // documents that lie just the distance apart stay two
-    if (between_two_doc_dist_mm == 0)
+    if (dGapMm == 0)
         return;
-    const double dGapMm = between_two_doc_dist_mm - (between_two_doc_dist_mm >= SLACK_MM ? SLACK_MM : 0);
     for (int nBefore = 0; nBefore != documents.Count();) {
         nBefore = documents.Count();
         for (int i = 1; i < documents.Count(); ++i)
             for (int j = 0; j < i; ++j) {
-                const Box &a = documents[j].range, &b = documents[i].range;
-                if (std::abs(documents[j].theta - documents[i].theta) < SAME_SKEW &&
+                const StraightBox &first = documents[j].range;
+                const StraightBox second = documents[i].range.TurnedTo(first.theta);
+                const Box &a = first.InOwnFrame(), &b = second.InOwnFrame();
+                if (std::abs(first.theta - documents[i].range.theta) < SAME_SKEW &&
                     (ArePieces(a, b, TOP, resolution, dGapMm) || ArePieces(a, b, LEFT, resolution, dGapMm))) {
                     Merge(documents[j], documents[i]);
                     documents.Remove(i--);

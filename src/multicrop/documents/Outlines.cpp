@@ -135,7 +135,7 @@ int ContourListSize(const ConstPage &marks)
     return StepLimit(marks) + 10;
 }
 
-bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, bool bOneDocument, Documents &blobs)
+bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, bool bOneDocument, Blobs &blobs)
 {
     const Buffer<std::uint32_t> contour = MakeBuffer<std::uint32_t>(ContourListSize(marks));
     if (!contour)
@@ -157,7 +157,7 @@ bool FollowOutlines(const Page &marks, const Page &labels, int nShortest, bool b
             const Box box = tracer.BoxOfLabelled();
             if (bOneDocument) { // the many holes of a page must not use up the labels
                 const auto pHolder =
-                    std::ranges::find_if(blobs, [&](const Document &blob) { return Union(blob.box, box) == blob.box; });
+                    std::ranges::find_if(blobs, [&](const Blob &blob) { return Union(blob.box, box) == blob.box; });
                 if (pHolder != blobs.end()) {
                     tracer.Relabel(std::uint8_t(pHolder->area_color));
                     continue;

@@ -102,7 +102,7 @@ class AngleSearch
     {
         return {m_trial.turned.points.data(), std::size_t(m_samples.nCount)};
     }
-    double OffSideLines() const { return std::abs(m_trial.dAngle + m_fit.document.theta); }
+    double OffSideLines() const { return std::abs(m_trial.dAngle + m_fit.theta); }
     bool IsBetter() const { return m_trial.nSupport >= m_nBestSupport && !m_bPreferredTaken; }
 
     void Evaluate(double dAngle)
@@ -123,7 +123,7 @@ class AngleSearch
         const Box &bounds = m_trial.turned.bounds;
         const Walk inward = {bounds[side], (bounds[side] + bounds[Opposite(side)]) / 2, Inward(side)};
         const std::span<const Point> points = TurnedPoints();
-        m_trial.lines[side] = DensestLine(points, side, inward).value_or(m_fit.document.range[side]);
+        m_trial.lines[side] = DensestLine(points, side, inward).value_or(m_fit.range[side]);
 
         // A kept extreme of 0 counts as not set, and takes the first sample that lies further out than the start.
         Extreme &extreme = m_trial.extremes[side], &kept = best.extremes[side];
@@ -188,7 +188,7 @@ class AngleSearch
 // The side lines of a card are less sure, so its angles reach as far as 0.
 std::pair<double, double> AnglesToTry(const Fit &fit)
 {
-    const double theta = fit.document.theta, dFirst = -theta - REACH, dLast = REACH - theta;
+    const double theta = fit.theta, dFirst = -theta - REACH, dLast = REACH - theta;
     QM_LOG(FIT, " \n  theta_final[serial_num]=%f\n  RotateAngleStr=%f\n RotateAngleEnd=%f\n \n", theta, dFirst, dLast);
     QM_LOG(FIT, " \n  AngleMaybeWrong=%d\n  IsIDCard=%d\n \n", fit.skew.AngleMaybeWrong, fit.request.IsIDCard);
     for (const char *szName : {"fabs", "abs"})

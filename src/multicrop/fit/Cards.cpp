@@ -9,7 +9,7 @@ namespace
 // A card that would hang over a border with a whole side is cut to the scan. Of several such borders the last counts.
 Box WithinScan(const Fit &fit, const Box &range)
 {
-    const std::array<Point, 4> corners = Turn(fit.document.theta).Corners(range);
+    const std::array<Point, 4> corners = Turn(fit.theta).Corners(range);
     const Box border = BorderOf(fit.gray);
     for (const Side side : {BOTTOM, RIGHT, TOP, LEFT}) {
         const auto nBeyond = std::ranges::count_if(
@@ -17,7 +17,7 @@ Box WithinScan(const Fit &fit, const Box &range)
         if (nBeyond == 1)
             break;
         if (nBeyond > 1)
-            return BoxRound(Turn(-fit.document.theta).Corners(ClippedTo(BoxRound(corners), border)));
+            return BoxRound(Turn(-fit.theta).Corners(ClippedTo(BoxRound(corners), border)));
     }
     return range;
 }
@@ -68,7 +68,7 @@ double AngleOfCard(const Page &gray, const Box &box)
 std::optional<Box> RangeOfCard(const Fit &fit)
 {
     const Resolution resolution = fit.images.resolution;
-    Box range = fit.document.range;
+    Box range = fit.range;
     const int nWidth = Width(range), nHeight = Height(range);
     const auto Sizes = [&](double dLeast, double dMost) {
         return Band{Pixels(resolution.nX, dLeast), Pixels(resolution.nX, dMost)};
@@ -94,8 +94,8 @@ void MeasureOnWhitePlate(Fit &fit)
         for (const Side start : {LEFT, TOP})
             if (!SnapToBorder(fit, start, corner.Across(start)))
                 SnapToBorder(fit, Opposite(start), corner.Across(start));
-    document.range = document.box;
-    document.theta = fit.request.IsIDCard ? AngleOfCard(fit.images.ownGray, document.box) : 0;
+    fit.range = document.box;
+    fit.theta = fit.request.IsIDCard ? AngleOfCard(fit.images.ownGray, document.box) : 0;
     SaveDebugImage(0, fit.gray, fit.images.resolution, "MCD_gray_image_2.tif");
 }
 } // namespace multicrop

@@ -15,7 +15,7 @@ Box BoxInGray(const Fit &fit)
 {
     Box box;
     for (const Side side : SIDES)
-        box[side] = Whole(fit.labelBox[side] * fit.images.ScaleRatio.Across(side) +
+        box[side] = Whole(fit.blob.box[side] * fit.images.ScaleRatio.Across(side) +
                           fit.images.Margin(IsStart(side) ? side : Opposite(side)));
     return box;
 }
@@ -108,17 +108,16 @@ void SetRangeOnAxis(Fit &fit, Side start, const Four &corners)
     const auto [dStart, dEnd] =
         ExtentOfCorners(corners, start == LEFT ? X_PAIRINGS : Y_PAIRINGS, fit.PixelsAcross(TOP, 1.3));
     const int nStart = Whole(dStart), nEnd = Whole(dEnd);
-    fit.document.range[start] = nStart + (dStart - nStart >= 0.5);
-    fit.document.range[end] = dEnd - nEnd >= 0.5 ? nEnd + 2 : nEnd + (nEnd != BorderOf(fit.gray)[end]);
+    fit.range[start] = nStart + (dStart - nStart >= 0.5);
+    fit.range[end] = dEnd - nEnd >= 0.5 ? nEnd + 2 : nEnd + (nEnd != BorderOf(fit.gray)[end]);
 }
 
 void FindRange(Fit &fit)
 {
-    const Document &document = fit.document;
-    const Turn turn(document.theta);
+    const Turn turn(fit.theta);
     Four x, y, topMargins;
     for (int j = 0; j < 4; ++j) {
-        const ExactPoint corner = document.corners[j];
+        const ExactPoint corner = fit.document.corners[j];
         x[j] = corner.x * turn.dCos + corner.y * turn.dSin;
         y[j] = corner.y * turn.dCos - corner.x * turn.dSin;
         topMargins[j] = fit.images.Margin(TOP) * turn.dCos - corner.x * turn.dSin;
@@ -127,7 +126,7 @@ void FindRange(Fit &fit)
     SetRangeOnAxis(fit, LEFT, x);
     SetRangeOnAxis(fit, TOP, y);
     QM_LOG(FIT, " \n  after translation range:\n  str_x :  %d \n  end_x :  %d \n  srt_y :  %d \n  end_y :  %d \n",
-           document.range.left, document.range.right, document.range.top, document.range.bottom);
+           fit.range.left, fit.range.right, fit.range.top, fit.range.bottom);
 }
 } // namespace
 
@@ -137,17 +136,17 @@ void FindBoxAndRange(Fit &fit)
     const bool bTurned = fit.skew.dAngle != 0 && !HasCornerFarOutside(fit), bWhitePlate = IsWhitePlate(fit.request);
     if (bTurned && bWhitePlate)
         document.box = BoxInGray(fit);
-    else if (bTurned && fit.request.option == MCD_BOXES)
+    else if (bTurned && fit.request.option.cut == MultiCropCut::BOX && fit.request.option.unTurn == 0)
         document.box = TightBoxAtEdgePoints(fit);
     else
         document.box = TightBox(fit);
 
     if (bTurned && !bWhitePlate) {
-        document.theta = -fit.skew.dAngle;
+        fit.theta = -fit.skew.dAngle;
     } else {
         const double dLeft = document.box.left, dTop = document.box.top;
         const double dRight = document.box.right, dBottom = document.box.bottom;
-        document.theta = 0;
+        fit.theta = 0;
         document.corners = {{{dRight, dTop}, {dRight, dBottom}, {dLeft, dBottom}, {dLeft, dTop}}};
     }
     FindRange(fit);

@@ -26,7 +26,7 @@ bool IsInMargin(const Fit &fit, Side side, int nLine, int nFarBorder)
 bool HasBrightBorder(const Fit &fit, Side side)
 {
     const SideView gray(fit.gray, side);
-    return std::abs(LengthOf(fit.document.range, side) - gray.nLength) > gray.nLength / 4 &&
+    return std::abs(LengthOf(fit.range, side) - gray.nLength) > gray.nLength / 4 &&
            gray.Mean(IsStart(side) ? 0 : gray.nDepth - BORDER_LINES, BORDER_LINES, 0, gray.nLength) > BRIGHT;
 }
 
@@ -67,10 +67,10 @@ int SideOfWindow(const Fit &fit, Side side)
 {
     const SideView gray(fit.gray, side);
     const bool bFine = IsFine(fit);
-    const int nRaw = Outside(fit, side, fit.labelBox[side]);
+    const int nRaw = Outside(fit, side, fit.blob.box[side]);
     const bool bAtBorder =
         IsStart(side) ? nRaw < (bFine ? 3 : 2) : nRaw >= gray.nDepth - (bFine || side == RIGHT ? 2 : 1);
-    const bool bAtRim = std::abs(fit.labelBox[side] - BorderOf(fit.labels)[side]) < 2;
+    const bool bAtRim = std::abs(fit.blob.box[side] - BorderOf(fit.labels)[side]) < 2;
     int nSide = bAtBorder || bAtRim ? gray.Line(!bFine ? 0 : IsStart(side) ? 2 : 1) : nRaw;
 
     if (bAtBorder && HasBrightBorder(fit, side)) {
@@ -137,17 +137,31 @@ int NearEnd(const Box &window, Side side)
     return std::abs(window[EndOf(side)] - GAPS * GapOfLines(window, side));
 }
 
+enum class Met { BACKING, PIECE, NEIGHBOUR, DOCUMENT };
+
+// What a line meets in the label image. The tip of a corner may show in the next line only.
+Met MeetsAt(const Fit &fit, Side side, int n, int nLine)
+{
+    const SideView labels(fit.labels, side), marks(fit.images.Mark_background_image, side);
+    Met met = Met::BACKING;
+    for (const int nBeside : {nLine - 1, nLine, nLine + 1}) {
+        const int nLabel = labels(n, nBeside);
+        met = std::max(met, nLabel == fit.blob.area_color ? Met::DOCUMENT
+                            : nLabel != NO_LABEL          ? Met::NEIGHBOUR
+                            : marks(n, nBeside) != 0      ? Met::PIECE
+                                                          : Met::BACKING);
+    }
+    return met;
+}
+
 // Where to begin reading a line from this side. The corners of the window round a turned document may hold other
 // things: a line that meets one there before the document's own outline is read from just outside that outline, and one
-// that never meets it is left out.
+// that never meets it is left out. Small pieces that lie close to the outline belong to the document, whose paper may
+// be as dark as the backing between them.
 std::optional<int> StartOfLine(const Fit &fit, const Box &window, Side side, int nAlong)
 {
     const AnalysisImages &images = fit.images;
-    const SideView labels(fit.labels, side), marks(images.Mark_background_image, side);
-    // Where the backing is gray, a mark without a label is more likely a piece of a document that has gray parts.
-    const auto IsOther = [&](int n, int nLine) {
-        return IsBlackBacking(fit.request) ? marks(n, nLine) != 0 : labels(n, nLine) != NO_LABEL;
-    };
+    const SideView labels(fit.labels, side);
     // The label image begins behind the margin, with a frame of one pixel.
     const auto ToLabels = [&](Side axis, int n, int nSize) {
         const int nMargin = images.reduce[IsVertical(axis) ? LEFT : TOP];
@@ -156,17 +170,26 @@ std::optional<int> StartOfLine(const Fit &fit, const Box &window, Side side, int
     const int nLine = ToLabels(StartOf(side), nAlong, labels.nLength);
     const int nFirst = ToLabels(side, window[side], labels.nDepth),
               nLast = ToLabels(side, window[Opposite(side)], labels.nDepth);
-    const auto [nLower, nUpper] = std::minmax(nFirst, fit.labelBox[side]); // the window may begin within the document
-    bool bOther = false;
-    for (int n = IsStart(side) ? nLower : nUpper; (nLast - n) * Inward(side) >= 0; n += Inward(side))
-        for (const int nBeside : {nLine, nLine - 1, nLine + 1}) { // the tip of a corner may show in the next line only
-            if (labels(n, nBeside) == fit.document.area_color) {
-                const int nOutside = Outside(fit, side, n);
-                return bOther && (nOutside - window[side]) * Inward(side) > 0 ? nOutside : window[side];
-            }
-            bOther |= (n - nFirst) * Inward(side) >= 0 && IsOther(n, nBeside);
+    const int nClose = Whole(fit.PixelsAcross(side, GapWithinDocument(fit.request)) / images.ScaleRatio.Across(side));
+    // The window may begin within the document.
+    const auto [nLower, nUpper] = std::minmax(nFirst, fit.blob.box[side]);
+    Met last = Met::BACKING; // what was met last, unless that is all there was
+    int nLastMet = 0, nFirstPiece = 0;
+    for (int n = IsStart(side) ? nLower : nUpper; (nLast - n) * Inward(side) >= 0; n += Inward(side)) {
+        const Met met = MeetsAt(fit, side, n, nLine);
+        const bool bFollowsPiece = last == Met::PIECE && std::abs(n - nLastMet) <= nClose;
+        if (met == Met::DOCUMENT) {
+            const int nOutside = Outside(fit, side, bFollowsPiece ? nFirstPiece : n);
+            return last != Met::BACKING && (nOutside - window[side]) * Inward(side) > 0 ? nOutside : window[side];
         }
-    return bOther ? std::nullopt : std::optional(window[side]);
+        if (met == Met::BACKING || (n - nFirst) * Inward(side) < 0)
+            continue;
+        if (!bFollowsPiece)
+            nFirstPiece = n;
+        last = met;
+        nLastMet = n;
+    }
+    return last == Met::BACKING ? std::optional(window[side]) : std::nullopt;
 }
 
 // The lines stand half a gap closer near both ends, where the corners are, and half a gap wider between.

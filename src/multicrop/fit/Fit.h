@@ -9,8 +9,8 @@ namespace multicrop
 // What else lies on the scan. The numbers show in the log.
 enum class Company { SEVERAL, ONE_ASKED, ONE_FOUND };
 
-// From the label and the box in the label image. A fit that fails leaves a range that is turned over.
-void MCDDetectEdgePartition(const Scene &scene, Company company, int serial_num, Document &document);
+// A fit that fails gives a range that is turned over.
+Document MCDDetectEdgePartition(const Scene &scene, Company company, int serial_num, const Blob &blob);
 
 // The ends of the outermost row or column of the outline on each side, clockwise.
 enum EdgePoint {
@@ -62,8 +62,12 @@ struct Fit {
     const ConstPage gray, labels;
     const Company company;
     const int serial_num;
-    Document &document;
-    const Box labelBox;
+    const Blob &blob;
+
+    // The document straight, in the frame that is turned by theta; at first by the side lines.
+    Box range = {};
+    double theta = 0;
+    Document document = {}; // all but its range
 
     std::array<Point, EDGE_POINTS> points = {}; // in the label image at first, then in the gray image
     FittedLines fitted = {};                    // in the label image

@@ -12,23 +12,23 @@ constexpr LogWording DETECT =
 
 constexpr Box FAILED_RANGE = {-1000, -1000, -10000, -10000};
 
-void LogChange(const Document &document, double theta, const Box &range)
+void LogChange(const Fit &fit, double theta, const Box &range)
 {
-    QM_LOG(FIT, " \n  theta_final[serial_num]=%f\n  -angle=%f\n  ", document.theta, theta);
-    QM_LOG(FIT, " \n  str_x[serial_num]=%d\n  OriStrX=%d\n  ", document.range.left, range.left);
-    QM_LOG(FIT, " \n  str_y[serial_num]=%d\n  OriStrY=%d\n  ", document.range.top, range.top);
-    QM_LOG(FIT, " \n  end_x[serial_num]=%d\n  OriEndX=%d\n  ", document.range.right, range.right);
-    QM_LOG(FIT, " \n  end_y[serial_num]=%d\n  OriEndY=%d\n  ", document.range.bottom, range.bottom);
+    QM_LOG(FIT, " \n  theta_final[serial_num]=%f\n  -angle=%f\n  ", fit.theta, theta);
+    QM_LOG(FIT, " \n  str_x[serial_num]=%d\n  OriStrX=%d\n  ", fit.range.left, range.left);
+    QM_LOG(FIT, " \n  str_y[serial_num]=%d\n  OriStrY=%d\n  ", fit.range.top, range.top);
+    QM_LOG(FIT, " \n  end_x[serial_num]=%d\n  OriEndX=%d\n  ", fit.range.right, range.right);
+    QM_LOG(FIT, " \n  end_y[serial_num]=%d\n  OriEndY=%d\n  ", fit.range.bottom, range.bottom);
 }
 
-void SetResult(Document &document, double theta, const Box &range)
+void SetResult(Fit &fit, double theta, const Box &range)
 {
-    LogChange(document, theta, range);
+    LogChange(fit, theta, range);
     const std::array<Point, 4> corners = Turn(theta).Corners(range);
-    document.theta = theta;
-    document.range = range;
-    document.box = BoxRound(corners);
-    std::ranges::transform(corners, document.corners.begin(), [](Point p) {
+    fit.theta = theta;
+    fit.range = range;
+    fit.document.box = BoxRound(corners);
+    std::ranges::transform(corners, fit.document.corners.begin(), [](Point p) {
         return ExactPoint{double(p.x), double(p.y)};
     });
 }
@@ -39,7 +39,7 @@ bool DiffersAtBorder(const Fit &fit, const BestAngle &best)
 {
     const PerSide<double> margins = MarginsAtBorder(fit, best.dAngle);
     return std::ranges::any_of(SIDES, [&](Side side) {
-        const int nByLines = fit.document.range[side], nBySearch = best.range[side];
+        const int nByLines = fit.range[side], nBySearch = best.range[side];
         const double dRim = 2 * margins[side];
         if (IsStart(side))
             return nByLines < dRim && nBySearch != nByLines && nBySearch < (nBySearch > nByLines ? dRim : 2);
@@ -53,11 +53,11 @@ bool AreLinesWrong(const Fit &fit, const BestAngle &best)
 {
     constexpr double MOST_DEGREES = 0.5, DEEPEST_CUT_MM = 3;
     constexpr int MOST_PIXELS = 8; // at the far end of the longer side
-    const Box &range = fit.document.range;
-    const double dOff = std::abs(fit.document.theta + best.dAngle);
+    const Box &range = fit.range;
+    const double dOff = std::abs(fit.theta + best.dAngle);
     if (Degrees(dOff) > MOST_DEGREES && dOff * std::max(Width(range), Height(range)) > MOST_PIXELS)
         return true;
-    const Box byLines = BoxRound(Turn(fit.document.theta + best.dAngle).Corners(range));
+    const Box byLines = BoxRound(Turn(fit.theta + best.dAngle).Corners(range));
     return std::ranges::any_of(SIDES, [&](Side side) {
         return (byLines[side] - best.range[side]) * Inward(side) > fit.PixelsAcross(side, DEEPEST_CUT_MM);
     });
@@ -65,40 +65,38 @@ bool AreLinesWrong(const Fit &fit, const BestAngle &best)
 
 void RefineOnGrayImage(Fit &fit)
 {
-    Document &document = fit.document;
     const Band backing = BandForEdges(fit);
     QM_LOG(FIT, " \n  pNi->InImage.BackgroundColor=%d\n  ", MultiCropBacking(fit.request.background_in));
     if (IsWhitePlate(fit.request))
         return MeasureOnWhitePlate(fit);
     if (IDCardRequest(fit.request) && fit.request.IsIDCard && fit.company == Company::ONE_ASKED)
         if (const std::optional<Box> range = RangeOfCard(fit))
-            return SetResult(document, document.theta, *range);
+            return SetResult(fit, fit.theta, *range);
 
     const EdgeSamples samples = SampleEdges(fit, backing);
     BestAngle best = SearchAngle(fit, samples);
     CorrectRange(fit, samples, best);
     if (IsBlackBacking(fit.request) || fit.company != Company::SEVERAL || AreLinesWrong(fit, best))
-        return SetResult(document, -best.dAngle, best.range);
+        return SetResult(fit, -best.dAngle, best.range);
 
     // Among several documents on a gray backing good side lines stand, except where the margin has hidden an edge.
-    LogChange(document, -best.dAngle, best.range);
+    LogChange(fit, -best.dAngle, best.range);
     if (DiffersAtBorder(fit, best)) {
-        document.theta = -best.dAngle;
-        document.range = best.range;
+        fit.theta = -best.dAngle;
+        fit.range = best.range;
     }
 }
 } // namespace
 
-void MCDDetectEdgePartition(const Scene &scene, Company company, int serial_num, Document &document)
+Document MCDDetectEdgePartition(const Scene &scene, Company company, int serial_num, const Blob &blob)
 {
     const std::uint32_t unStart = Ticks();
     LogScope scope(LEVEL_FIT, LOG_HERE, DETECT);
     QM_LOG(FIT, " \n  (serial_num) : %d\n", serial_num);
-    Fit fit = {scene.request, scene.images, scene.images.gray_image, scene.label_image, company, serial_num,
-               document,      document.box};
+    Fit fit = {scene.request, scene.images, scene.images.gray_image, scene.label_image, company, serial_num, blob};
     if (!FitSidesToOutline(fit)) {
-        document.range = FAILED_RANGE;
-        return LogOutAndTime(scope, unStart);
+        LogOutAndTime(scope, unStart);
+        return {.range = {FAILED_RANGE, 0}};
     }
     MoveEdgePointsToGray(fit);
     fit.skew = ChooseSkew(fit.fitted);
@@ -106,5 +104,7 @@ void MCDDetectEdgePartition(const Scene &scene, Company company, int serial_num,
     FindBoxAndRange(fit);
     RefineOnGrayImage(fit);
     LogTime(LOG_HERE, unStart); // here the time comes before the line of the scope
+    fit.document.range = {fit.range, fit.theta};
+    return fit.document;
 }
 } // namespace multicrop

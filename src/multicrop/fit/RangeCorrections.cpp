@@ -133,7 +133,7 @@ void ExtendSides(Correction &c)
 // The range of the side lines as it lies on the scan, if it is almost straight and clear of the border.
 std::optional<Box> StraightWithinScan(const Fit &fit, double dAngle)
 {
-    const Box box = Turn(-dAngle).Diagonal(fit.document.range);
+    const Box box = Turn(-dAngle).Diagonal(fit.range);
     const bool bWithin = 0 < box.left && box.left < box.right && box.right < fit.gray.nWidth && 0 < box.top &&
                          box.top < box.bottom && box.bottom < fit.gray.nHeight;
     return bWithin && IsAlmostStraight(fit, dAngle) ? std::optional(box) : std::nullopt;
@@ -168,13 +168,13 @@ void CheckBorder(Correction &c, Side side, const Box &byLines, const Box &bySear
     if (IntoMargin(byLines[side]) <= 0)
         bBackToLines |= gray.Mean(gray.Line(std::abs(byLines[side] - bySearch[side]) * 2 / 3), 1, nFrom, nEnd) < DARK;
     if (bBackToLines && c.bBlack)
-        c.range[side] = c.fit.document.range[side];
+        c.range[side] = c.fit.range[side];
 }
 } // namespace
 
 PerSide<double> MarginsAtBorder(const Fit &fit, double dBestAngle)
 {
-    const bool bTurned = fit.document.theta != 0 && StraightWithinScan(fit, dBestAngle);
+    const bool bTurned = fit.theta != 0 && StraightWithinScan(fit, dBestAngle);
     PerSide<double> margins;
     for (const Side side : SIDES)
         margins[side] = bTurned ? fit.dTurnedTopMargin : fit.images.Margin(side);

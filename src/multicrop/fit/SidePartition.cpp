@@ -45,13 +45,13 @@ using Widths = std::array<int, STRETCHES>;
 // A single document takes in the outlines of all its pieces.
 bool IsOfDocument(const Fit &fit, int nLabel)
 {
-    return fit.company == Company::SEVERAL ? nLabel == fit.document.area_color : nLabel != NO_LABEL;
+    return fit.company == Company::SEVERAL ? nLabel == fit.blob.area_color : nLabel != NO_LABEL;
 }
 
 std::optional<Point> FindEdgePoint(const Fit &fit, EdgePoint point)
 {
     const Side side = SideOf(point);
-    const Box &box = fit.labelBox;
+    const Box &box = fit.blob.box;
     const SideView labels(fit.labels, side);
     const Walk lines = {box[side], (box[side] + box[Opposite(side)]) / 2, Inward(side)};
     const int nStart = box[StartOf(side)], nEnd = box[EndOf(side)];
@@ -67,8 +67,8 @@ std::optional<Point> FindEdgePoint(const Fit &fit, EdgePoint point)
 Walk ExtentOf(const Fit &fit, int nStretch)
 {
     const auto [side, from, to] = STRETCH[nStretch];
-    return {from == NO_POINT ? fit.labelBox[StartOf(side)] : fit.points[from].Along(side),
-            to == NO_POINT ? fit.labelBox[EndOf(side)] : fit.points[to].Along(side)};
+    return {from == NO_POINT ? fit.blob.box[StartOf(side)] : fit.points[from].Along(side),
+            to == NO_POINT ? fit.blob.box[EndOf(side)] : fit.points[to].Along(side)};
 }
 
 // Which of its five stretches a side takes. The corner before it may have gone to the side before.
@@ -90,7 +90,7 @@ int SampleStretch(const Fit &fit, int nStretch, int nWidth, std::span<Point> sam
     const Side side = STRETCH[nStretch].side;
     const SideView labels(fit.labels, side);
     const Walk extent = ExtentOf(fit, nStretch);
-    const Walk inward = {fit.labelBox[side], fit.labelBox[Opposite(side)] + Inward(side), Inward(side)};
+    const Walk inward = {fit.blob.box[side], fit.blob.box[Opposite(side)] + Inward(side), Inward(side)};
     const int nStep = int(0.05 * nWidth);
     int nCount = 0;
     for (int nAlong = extent.nFirst + nStep; nAlong < extent.nEnd - nStep && nCount < std::ssize(samples);

@@ -7,7 +7,7 @@
 
 namespace multicrop
 {
-constexpr int WORK_DPI = 300; // of the copy that stands in for a very fine scan
+constexpr int WORK_DPI = 300; // of the copy that stands in for a very fine scan, at most
 constexpr int TEST_DPI = 100;
 constexpr std::uint8_t MARK = 255; // not backing
 
@@ -20,11 +20,11 @@ struct Backing {
 };
 
 struct AnalysisImages {
-    // The scan in gray, at its own size or at 300 dpi.
+    // The scan in gray, at its own size or as a copy with square pixels.
     ConstPage gray_image;
     PageBuffer ownGray; // holds it, unless it is the caller's page
     Resolution resolution;
-    std::optional<ExactPoint> ratioTo300dpi; // pixels of the scan to one of the copy
+    std::optional<ExactPoint> ratioToCopy; // pixels of the scan to one of the copy
 
     PageBuffer scale_image; // at about 100 dpi
     ExactPoint ScaleRatio;  // pixels of the gray image to one of these

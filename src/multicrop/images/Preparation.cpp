@@ -1,6 +1,6 @@
 // From the scan to the marks: a gray image, a copy of it at about 100 dpi, the test area within the margins of that,
-// and a mark for each of its pixels that is not backing. Scans that are very fine, or finer one way than the other, are
-// first brought to 300 dpi.
+// and a mark for each of its pixels that is not backing. A scan that is very fine is first reduced to 300 dpi, and one
+// whose pixels are not square is brought to its finer resolution.
 #include "image/DebugImage.h"
 #include "image/scale/Resample.h"
 #include "multicrop/images/Images.h"
@@ -10,9 +10,7 @@ namespace multicrop
 {
 namespace
 {
-constexpr Resolution WORK_RESOLUTION = {WORK_DPI, WORK_DPI};
-constexpr int FINEST_WHOLE_SCAN = 600;   // dpi up to which a scan in one piece is analysed as it is
-constexpr int COARSEST_UNEVEN_SCAN = 50; // a copy of one that claims fewer dpi could take gigabytes
+constexpr int FINEST_WHOLE_SCAN = 600; // dpi up to which a scan in one piece is analysed as it is
 
 constexpr LogWording REDUCE =
     Tagged("\n =>In MCDReduceTestArea <MCDReduce> \n ", "\n <=Out MCDReduceTestArea <MCDReduce> \n ");
@@ -54,10 +52,11 @@ void ConvertToGray(const MultiCropRequest &request, const ConstPage &src, const 
         MCDRGBToGray(src, gray, IsWhitePlate(request));
 }
 
-bool ReduceToGray(const MultiCropRequest &request, const ConstPage &src, const Page &gray, ExactPoint ratio, bool bBand)
+bool ReduceToGray(const MultiCropRequest &request, const ConstPage &src, const Page &gray, const AnalysisImages &images,
+                  bool bBand)
 {
     if (!src.IsColor() && !bBand) {
-        MCDScaleImage_300dpi(src, gray, ratio);
+        MCDScaleImage_300dpi(src, gray, *images.ratioToCopy);
         return true;
     }
     if (!src.IsColor())
@@ -70,16 +69,20 @@ bool ReduceToGray(const MultiCropRequest &request, const ConstPage &src, const P
         return false;
     ConvertToGray(request, color_image_300dpi, gray, bBand);
     if (!bBand)
-        SaveDebugImage(0, color_image_300dpi, WORK_RESOLUTION, "MCD_color_image_300dpi.tif");
+        SaveDebugImage(0, color_image_300dpi, images.resolution, "MCD_color_image_300dpi.tif");
     return true;
 }
 
 // Each band is rounded up to whole lines, so the last ones get what is left, which may be nothing.
-bool MakeGrayAt300dpi(const MultiCropRequest &request, const Pieces &pieces, AnalysisImages &images)
+bool MakeGrayCopy(const MultiCropRequest &request, const Pieces &pieces, AnalysisImages &images)
 {
-    const ExactPoint ratio = {request.resolution.nX / double(WORK_DPI), request.resolution.nY / double(WORK_DPI)};
-    images.ratioTo300dpi = ratio;
-    images.resolution = WORK_RESOLUTION;
+    const auto [nXRes, nYRes] = request.resolution;
+    const int nDpi = std::min(std::max(nXRes, nYRes), WORK_DPI);
+    // With a wrong record the horizontal resolution serves for both, or the copy could take gigabytes.
+    const ExactPoint ratio = {nXRes / double(nDpi),
+                              (RowsPerColumn(request.resolution) == 1 ? nXRes : nYRes) / double(nDpi)};
+    images.ratioToCopy = ratio;
+    images.resolution = {nDpi, nDpi};
     const Page &gray = images.ownGray =
         MakePage(Reduced(request.scan.nWidth, ratio.x), Reduced(request.scan.nHeight, ratio.y));
     if (!gray)
@@ -87,12 +90,12 @@ bool MakeGrayAt300dpi(const MultiCropRequest &request, const Pieces &pieces, Ana
     for (int k = 0, y = 0; k < pieces.nCount && y < gray.nHeight; ++k) {
         const int nLeft = gray.nHeight - y;
         const int nLines = k == pieces.nCount - 1 ? nLeft : std::min(nLeft, Reduced(pieces.pages[k].nHeight, ratio.y));
-        if (!ReduceToGray(request, pieces.pages[k], gray.Region(0, y, gray.nWidth, nLines), ratio, pieces.bBanded))
+        if (!ReduceToGray(request, pieces.pages[k], gray.Region(0, y, gray.nWidth, nLines), images, pieces.bBanded))
             return false;
         y += nLines;
     }
     if (pieces.bBanded)
-        SaveDebugImage(0, gray, WORK_RESOLUTION,
+        SaveDebugImage(0, gray, images.resolution,
                        request.scan.IsColor() ? "MCD_color_image_300dpi_Scale.tif" : "MCD_gray_image_300dpi_Scale.tif");
     return true;
 }
@@ -129,10 +132,9 @@ bool MakeGray(const MultiCropRequest &request, AnalysisImages &images)
     const Pieces pieces(request);
     if (!pieces.bBanded)
         SaveDebugImage(0, pieces.pages[0], request.resolution, "MCD_in_raw_image.tif");
-    const auto [nXRes, nYRes] = request.resolution;
-    const bool bUneven = nXRes != nYRes && std::min(nXRes, nYRes) >= COARSEST_UNEVEN_SCAN;
-    const bool bReduce = nXRes > (pieces.bBanded ? WORK_DPI : FINEST_WHOLE_SCAN) || bUneven;
-    if (!(bReduce ? MakeGrayAt300dpi : MakeGrayAtOwnSize)(request, pieces, images))
+    const bool bReduce = request.resolution.nX > (pieces.bBanded ? WORK_DPI : FINEST_WHOLE_SCAN) ||
+                         RowsPerColumn(request.resolution) != 1;
+    if (!(bReduce ? MakeGrayCopy : MakeGrayAtOwnSize)(request, pieces, images))
         return false;
     images.gray_image = images.ownGray ? images.ownGray : pieces.pages[0];
     QM_LOG(DRIVER, "\ngray_width =  %d\ngray_height =  %d\n", request.scan.nWidth, request.scan.nHeight);

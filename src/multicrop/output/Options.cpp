@@ -9,34 +9,21 @@ namespace multicrop
 {
 namespace
 {
-enum class Cut { STRAIGHT, BOX, SCAN_STRAIGHT, SCAN, BACKGROUND };
+using Cut = MultiCropCut;
 
-constexpr std::uint32_t NO_TURN = 0, BY_PRINT = UINT32_MAX; // beside the three right angles
-
-struct Treatment {
-    Cut cut;
-    std::uint32_t unTurn;
-};
-
-// The options that take the whole scan for a single document cut several out one by one.
-Treatment TreatmentOf(int option, int nDocuments)
+Cut CutFor(Cut asked, int nDocuments)
 {
-    constexpr std::uint32_t TURNS[] = {NO_TURN, BY_PRINT, ANGLE_90, ANGLE_270, ANGLE_180};
-    constexpr Cut CUTS[2][4] = {{Cut::STRAIGHT, Cut::BACKGROUND, Cut::BOX, Cut::SCAN_STRAIGHT}, // without a turn
-                                {Cut::STRAIGHT, Cut::BOX, Cut::SCAN_STRAIGHT, Cut::SCAN}};
-    const std::uint32_t unTurn = TURNS[option / 4];
-    const Cut cut = CUTS[unTurn != NO_TURN][option % 4];
     if (nDocuments == 1)
-        return {cut, unTurn};
-    return {cut == Cut::SCAN_STRAIGHT ? Cut::STRAIGHT : cut == Cut::SCAN ? Cut::BOX : cut, unTurn};
+        return asked;
+    return asked == Cut::SCAN_STRAIGHT ? Cut::STRAIGHT : asked == Cut::SCAN ? Cut::BOX : asked;
 }
 
 bool CutStraight(const Output &output, const Document &document)
 {
-    const Box &range = document.range;
+    const Box &range = document.range.InOwnFrame();
     if (!output.Make(Width(range), Height(range)))
         return false;
-    MCDDeskew(output.scan, output.request.resolution, document.theta, {range.left, range.top}, output.Fill(),
+    MCDDeskew(output.scan, output.request.resolution, document.range.theta, {range.left, range.top}, output.Fill(),
               output.page);
     return true;
 }
@@ -53,9 +40,8 @@ bool CutBox(const Output &output, const Box &box)
 bool StraightenScan(const Output &output, double theta)
 {
     const Turn turn(theta);
-    const auto [nXRes, nYRes] = output.request.resolution;
     const double dRight = output.scan.nWidth - 1, dBottom = output.scan.nHeight - 1;
-    const double dRise = dRight * (double(nYRes) / nXRes), dRun = dBottom * (double(nXRes) / nYRes);
+    const double dRows = RowsPerColumn(output.request.resolution), dRise = dRight * dRows, dRun = dBottom / dRows;
     const auto Extent = [](double dFirst, double dSecond) {
         return std::minmax({0.0, dFirst, dSecond, dFirst + dSecond});
     };
@@ -74,7 +60,8 @@ bool SwitchBackgroundOfScan(const Output &output, const Documents &documents)
         return false;
     FillPage(output.page, output.Fill());
     for (const Document &document : documents)
-        MCDChangeBackground(output.scan, output.request.resolution, document.theta, document.range, output.page);
+        MCDChangeBackground(output.scan, output.request.resolution, document.range.theta, document.range.InOwnFrame(),
+                            output.page);
     return true;
 }
 
@@ -85,7 +72,7 @@ bool MakeCut(const Output &output, Cut cut, const Documents &documents)
         return CutBox(output, BorderOf(output.scan));
     const bool bMade = cut == Cut::STRAIGHT        ? CutStraight(output, document)
                        : cut == Cut::BOX           ? CutBox(output, document.box)
-                       : cut == Cut::SCAN_STRAIGHT ? StraightenScan(output, document.theta)
+                       : cut == Cut::SCAN_STRAIGHT ? StraightenScan(output, document.range.theta)
                                                    : SwitchBackgroundOfScan(output, documents);
     if (bMade)
         output.LogSize();
@@ -124,12 +111,12 @@ std::uint32_t RightAngleNear(int nDegrees, int nReach)
     for (const int nRight : {90, 180, 270})
         if (std::abs(nDegrees - nRight) < nReach)
             return nRight * ANGLE_CODES_PER_DEGREE;
-    return NO_TURN;
+    return 0;
 }
 
 bool MCDTurnRightAngle(PageBuffer &page, std::uint32_t unTurn)
 {
-    if (unTurn == NO_TURN)
+    if (unTurn == 0)
         return true;
     std::uint8_t *pTurned = nullptr;
     Page turned;
@@ -142,7 +129,7 @@ bool MCDTurnRightAngle(PageBuffer &page, std::uint32_t unTurn)
 // Up to four inches by three.
 bool IsSmall(const Document &document, int nDpi)
 {
-    const Box &range = document.range;
+    const StraightBox &range = document.range;
     return std::max(Width(range), Height(range)) < 4 * nDpi && std::min(Width(range), Height(range)) < 3 * nDpi;
 }
 
@@ -162,20 +149,21 @@ Outcome CutAndTurnByPrint(const Output &output, Cut cut, const Documents &docume
     if (bStraight && !MakeCut(output, cut, documents))
         return NO_MEMORY;
     const std::uint32_t unTurn =
-        bStraight ? RightAngleNear(Whole(nDegrees - Degrees(document.theta)), 45) : RightAngleNear(nDegrees, 1);
+        bStraight ? RightAngleNear(Whole(nDegrees - Degrees(document.range.theta)), 45) : RightAngleNear(nDegrees, 1);
     return MCDTurnRightAngle(output.page, unTurn) ? SUCCESS : NO_MEMORY;
 }
 
-Outcome MakePageOf(const Output &output, Treatment treatment, const Documents &documents)
+Outcome MakePageOf(const Output &output, Cut cut, const Documents &documents)
 {
-    if (treatment.unTurn == BY_PRINT)
-        return CutAndTurnByPrint(output, treatment.cut, documents);
-    if (!MakeCut(output, treatment.cut, documents) || !MCDTurnRightAngle(output.page, treatment.unTurn))
+    const std::uint32_t unTurn = output.request.option.unTurn;
+    if (unTurn == MCD_TURN_BY_PRINT)
+        return CutAndTurnByPrint(output, cut, documents);
+    if (!MakeCut(output, cut, documents) || !MCDTurnRightAngle(output.page, unTurn))
         return NO_MEMORY;
-    if (treatment.unTurn != NO_TURN)
+    if (unTurn != 0)
         return SUCCESS;
     output.Dump("MCD_out_");
-    if (treatment.cut == Cut::STRAIGHT) {
+    if (cut == Cut::STRAIGHT) {
         TrimCard(output);
         output.Dump("MCD_out_modify_");
     }
@@ -183,18 +171,18 @@ Outcome MakePageOf(const Output &output, Treatment treatment, const Documents &d
 }
 } // namespace
 
-bool LeavesScanAsItIs(int option, const Documents &documents)
+bool LeavesScanAsItIs(Cut cut, const Documents &documents)
 {
-    return TreatmentOf(option, documents.Count()).cut == Cut::SCAN_STRAIGHT && documents[0].theta == 0;
+    return CutFor(cut, documents.Count()) == Cut::SCAN_STRAIGHT && documents[0].range.theta == 0;
 }
 
 Outcome MakePages(const MultiCropRequest &request, const ConstPage &scan, const Documents &documents,
                   MultiCropAnswer &answer)
 {
-    const Treatment treatment = TreatmentOf(request.option, documents.Count());
-    answer.nDocuments = treatment.cut == Cut::BACKGROUND ? 1 : documents.Count();
+    const Cut cut = CutFor(request.option.cut, documents.Count());
+    answer.nDocuments = cut == Cut::BACKGROUND ? 1 : documents.Count();
     for (int i = 0; i < answer.nDocuments; ++i)
-        if (const Outcome made = MakePageOf({request, scan, i, answer.documents[i].page}, treatment, documents);
+        if (const Outcome made = MakePageOf({request, scan, i, answer.documents[i].page}, cut, documents);
             made.Failed())
             return made;
     return SUCCESS;

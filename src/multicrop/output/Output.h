@@ -18,11 +18,11 @@ struct Output {
     void LogSize(const char *szKind = "") const;
 };
 
-// Whether an option from 0 to 19 would straighten the whole scan, and finds nothing to straighten. The scan then comes
-// back as it is, and is not turned either.
-bool LeavesScanAsItIs(int option, const Documents &documents);
+// Whether the whole scan is to be straightened, and there is nothing to straighten. It then comes back as it is, and is
+// not turned either.
+bool LeavesScanAsItIs(MultiCropCut cut, const Documents &documents);
 
-// Cuts and turns as such an option says, into the documents of the answer.
+// Cuts and turns as the option says, into the documents of the answer.
 Outcome MakePages(const MultiCropRequest &request, const ConstPage &scan, const Documents &documents,
                   MultiCropAnswer &answer);
 

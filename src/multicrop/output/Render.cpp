@@ -29,14 +29,12 @@ struct Steps {
     Point row, column;
 };
 
-// Where pixels are not square, the same length is one number of pixels across and another down.
 Steps StepsOf(double theta, Resolution resolution)
 {
     const Turn turn(theta);
-    const double dPixelsHigh = double(resolution.nY) / resolution.nX,
-                 dPixelsWide = double(resolution.nX) / resolution.nY;
+    const double dRows = RowsPerColumn(resolution);
     const int nCos = int(turn.dCos * ONE);
-    return {{nCos, int(turn.dSin * dPixelsHigh * ONE)}, {int(-turn.dSin * dPixelsWide * ONE), nCos}};
+    return {{nCos, int(turn.dSin * dRows * ONE)}, {int(-turn.dSin / dRows * ONE), nCos}};
 }
 
 // The part of a row whose points have all four pixels within the scan.

@@ -1,6 +1,7 @@
 // Flatbed scans through the exports: cropped and fetched, measured, and given another backing.
 #include "api/crop/AngleLog.h"
 #include "api/crop/CropTestSupport.h"
+#include "image/scale/Rotate.h"
 #include "support/Beds.h"
 #include "support/DebugLog.h"
 #include "support/Scans.h"
@@ -148,7 +149,16 @@ TEST_F(FlatbedTest, CropsThePaperOfRealScans)
 
 TEST_F(FlatbedTest, DoesWhatRotateAndAutoCropAsk)
 {
-    constexpr int OPTIONS[][2] = {{2, 0}, {0, 3}, {4, 6}, {9, 11}, {13, 15}, {17, 19}, {0, 0}};
+    using Cut = MultiCropCut;
+    constexpr MultiCropOption OPTIONS[][2] = {
+        {{Cut::BOX}, {Cut::STRAIGHT}},
+        {{Cut::STRAIGHT}, {Cut::SCAN_STRAIGHT}},
+        {{Cut::STRAIGHT, MCD_TURN_BY_PRINT}, {Cut::SCAN_STRAIGHT, MCD_TURN_BY_PRINT}},
+        {{Cut::BOX, ANGLE_90}, {Cut::SCAN, ANGLE_90}},
+        {{Cut::BOX, ANGLE_270}, {Cut::SCAN, ANGLE_270}},
+        {{Cut::BOX, ANGLE_180}, {Cut::SCAN, ANGLE_180}},
+        {{Cut::STRAIGHT}, {Cut::STRAIGHT}},
+    };
     DrawnPage scan = ScanOfBed({70, 56, 100, Format::GRAY, 18, 3, {{35, 28, 44, 30, 6}}});
     NIOUTIMAGE &out = scan.ni.OutImage;
     out.Gray.BackgroundColor = 99;
