@@ -53,6 +53,12 @@ struct ZoneLayout {
     std::span<MRDCharBox> Line(int nLine) { return {boxes[nLine], std::size_t(nLength)}; }
 };
 
+// The boxes are places in these strips, and in no earlier ones.
+struct Zone {
+    Strips strips;
+    ZoneLayout layout;
+};
+
 // The first bin that has most counts together with its two neighbours; 0 for an empty histogram.
 inline int DensestBin(std::span<const int> bins)
 {

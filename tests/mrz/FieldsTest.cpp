@@ -40,7 +40,7 @@ TEST(MRDFields, ZeroAndLetterOAreCandidatesTogetherWhereBothMayStand)
     EXPECT_EQ(read({'B', 'B', '?', 'B', 'B'}, MRD_MODE_ALNUM), "B!B");
     EXPECT_EQ(read({'8', '0', '0', '8', '0'}, MRD_MODE_ALNUM), "0 80O");
     EXPECT_EQ(read({'O', 'D', 'Q', 'C', 'U'}, MRD_MODE_ALNUM), "O ODQCU0");
-    EXPECT_EQ(read({'O', '0', '0', 'O', '?'}, MRD_MODE_ALNUM), "O O0");
+    EXPECT_EQ(read({'O', '0', '0', 'O', '?'}, MRD_MODE_ALNUM), "0 0O");
     EXPECT_EQ(read({'0', '0', '0', '0', '0'}, MRD_MODE_DIGIT), "0!0");
     EXPECT_EQ(read({'?', '?', '?', '?', '?'}, MRD_MODE_ALPHA), "? ?");
 }

@@ -60,16 +60,17 @@ TEST(MRDLines, SmearingClosesNarrowGapsBetweenInk)
 
 TEST(MRDLines, TheBandsAreThePeaksThatFitTheCharactersBest)
 {
-    Bands bands;
-    EXPECT_EQ(FindBands(ProfileOf({{50, 67}}), WIDTH, 20, 2, bands), ERR_NOTSUPPORT);
+    BandChoices found;
+    const Bands &best = found.Best();
+    EXPECT_EQ(FindBands(ProfileOf({{50, 67}}), WIDTH, 20, 2, found), ERR_NOTSUPPORT);
     const Profile four = ProfileOf({{20, 24}, {60, 77}, {95, 112}, {130, 145}});
-    ASSERT_EQ(FindBands(four, WIDTH, 20, 2, bands), 0);
-    EXPECT_TRUE(bands.nCount == 2 && bands.lines[0] == (Band{59, 78}) && bands.lines[1] == (Band{94, 113}));
-    ASSERT_EQ(FindBands(four, WIDTH, 20, 3, bands), 0);
-    EXPECT_TRUE(bands.nCount == 3 && bands.lines[2] == (Band{129, 146}));
+    ASSERT_EQ(FindBands(four, WIDTH, 20, 2, found), 0);
+    EXPECT_TRUE(best.nCount == 2 && best.lines[0] == (Band{59, 78}) && best.lines[1] == (Band{94, 113}));
+    ASSERT_EQ(FindBands(four, WIDTH, 20, 3, found), 0);
+    EXPECT_TRUE(best.nCount == 3 && best.lines[2] == (Band{129, 146}));
     for (const auto &[nWidth, nHeight, nLines] : {std::array{440, 20, 2}, {315, 20, 3}, {WIDTH, 10, 2}}) {
-        EXPECT_EQ(FindBands(four, nWidth, nHeight, nLines, bands), 0);
-        EXPECT_EQ(bands.nCount, 0);
+        EXPECT_EQ(FindBands(four, nWidth, nHeight, nLines, found), 0);
+        EXPECT_EQ(best.nCount, 0);
     }
 }
 
@@ -83,7 +84,7 @@ TEST(MRDLines, MergedCharactersAreCutWhereTheOtherLineHasItsGaps)
                  {100, 100, 113, 120},
                  {116, 100, 140, 120}});
     List<Segment> lines[2];
-    ASSERT_TRUE(StraightenAlongSegments(drawn.strips, drawn.work, TWO_BANDS, lines));
+    ASSERT_TRUE(FindSegments(drawn.strips.bw, TWO_BANDS, lines));
     CutMergedCharacters(lines, drawn.labels);
     EXPECT_EQ(Starts(drawn.labels, 60, GAP), (std::vector{36, 56, 74, 134}));
 }

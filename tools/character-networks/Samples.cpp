@@ -116,13 +116,18 @@ Found SamplesOfZone(const std::vector<Typeface> &typefaces, Dice dice)
     FindInk(strips, work.spare.bw);
 
     const CharSize size = {14 + dice.Below(3), int(21 * zone.dHeight) + dice.Below(3) - 1};
-    Bands bands;
+    BandChoices choices;
     FindBands(SmearedProfile(strips.bw, work.spare.bw, size.nWidth), nWidth, size.nHeight, int(zone.lines.size()),
-              bands);
+              choices);
+    const Bands &bands = choices.Best();
     if (!AreOnTheirLines(bands, zone))
         return {};
-    if (List<Segment> segments[2]; bands.nCount == 2 && !StraightenAlongSegments(strips, work, bands, segments))
-        throw std::bad_alloc();
+    if (bands.nCount == 2) {
+        List<Segment> segments[2];
+        if (!FindSegments(strips.bw, bands, segments))
+            throw std::bad_alloc();
+        StraightenAlongSegments(segments, bands, strips, work);
+    }
     const ZoneLayout cells = CellsOf(zone, bands, dice);
     ZoneLayout layout = cells;
     RefineBoxes(strips, work, size, layout);

@@ -52,18 +52,34 @@ constexpr FormNames PASSPORT_NAMES = {'P', "PRD", "PRF", "PRSF"}, VISA_NAMES = {
                     CARD_NAMES = {'C', "IDCRD", "IDCRSF", "IDCRSF"};
 
 constexpr Form FORMS[] = {
-    {MRD_PASSPORT, "P", 2, 44, PASSPORT, PASSPORT_COMPOSITE, PASSPORT_NAMES},
-    {MRD_VISA_44, "V", 2, 44, VISA<44>, {}, VISA_NAMES},
-    {MRD_VISA_36, "V", 2, 36, VISA<36>, {}, VISA_NAMES},
-    {MRD_IDCARD, "ACI", 3, 30, CARD, CARD_COMPOSITE, CARD_NAMES},
+    {MRD_PASSPORT, DocKind::PASSPORT, 2, 44, PASSPORT, PASSPORT_COMPOSITE, PASSPORT_NAMES},
+    {MRD_VISA_44, DocKind::VISA, 2, 44, VISA<44>, {}, VISA_NAMES},
+    {MRD_VISA_36, DocKind::VISA, 2, 36, VISA<36>, {}, VISA_NAMES},
+    {MRD_IDCARD, DocKind::CARD, 3, 30, CARD, CARD_COMPOSITE, CARD_NAMES},
 };
 } // namespace
 
+DocKind MRDDetectDocKind(char chFirstLetter)
+{
+    switch (chFirstLetter) {
+    case 'P':
+        return DocKind::PASSPORT;
+    case 'V':
+        return DocKind::VISA;
+    case 'A':
+    case 'C':
+    case 'I':
+        return DocKind::CARD;
+    default:
+        return DocKind::NONE;
+    }
+}
+
 const Form *FormOf(char chFirstLetter, int nLines, int nLength)
 {
+    const DocKind kind = MRDDetectDocKind(chFirstLetter);
     for (const Form &form : FORMS)
-        if (form.firstLetters.find(chFirstLetter) != std::string_view::npos && form.nLines == nLines &&
-            form.nLength == nLength)
+        if (form.kind == kind && form.nLines == nLines && form.nLength == nLength)
             return &form;
     return nullptr;
 }

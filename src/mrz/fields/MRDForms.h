@@ -42,9 +42,13 @@ struct FormNames {
     const char *szRead, *szCheck, *szSearch;
 };
 
+// The first letter of a zone tells its kind; how many lines it has, and how long, then tells the form.
+enum class DocKind { NONE, PASSPORT, VISA, CARD };
+DocKind MRDDetectDocKind(char chFirstLetter);
+
 struct Form {
     std::uint32_t unCode;
-    std::string_view firstLetters;
+    DocKind kind;
     int nLines, nLength;
     std::span<const Field> fields;      // in the order of the result
     std::span<const Stretch> composite; // what the composite check digit covers, in the order of its weights

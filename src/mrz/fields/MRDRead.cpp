@@ -41,6 +41,12 @@ MRDCharCandidates CandidatesOf(const Ballot &ballot, Group group)
     MRDCharCandidates read = {ballot.best.chChar, false, ballot.nCount};
     std::ranges::transform(ballot.candidates, read.achCandidates, &Candidate::chChar);
     const bool bZero = std::ranges::count(read.Candidates(), '0'), bLetter = std::ranges::count(read.Candidates(), 'O');
+    // Numbers are full of zeros and rarely hold an "O", so the zero wins a split vote. Otherwise two such errors in one
+    // number could cancel in its check digit.
+    if (group == MRD_MODE_ALNUM && bZero && read.chChar == 'O') {
+        read.chChar = '0';
+        std::swap(*std::ranges::find(read.achCandidates, '0'), *std::ranges::find(read.achCandidates, 'O'));
+    }
     if (group == MRD_MODE_ALNUM && bZero != bLetter)
         read.achCandidates[read.nCount++] = bZero ? 'O' : '0';
     read.bSure = read.chChar != UNREAD && read.nCount == 1;

@@ -5,6 +5,7 @@
 
 namespace mrz
 {
-// Reads the gaps from the labels, and labels them anew. 0, or ERR_LOWMEMORY with strips and labels as they were.
+// The labels need the columns of these strips; they come back as those of the new ones. 0, or ERR_LOWMEMORY with strips
+// and labels as they were.
 int MRDAlignTwoLines(const Page &labels, Strips &strips, const Strips &spare, const Bands &bands);
 } // namespace mrz

@@ -15,7 +15,6 @@ namespace mrz
 namespace
 {
 constexpr int SMOOTHING_PASSES = 20;
-constexpr int MOST_CANDIDATES = 200;
 constexpr int PERFECT_SCORE = 200;
 
 struct LineRules {
@@ -38,19 +37,13 @@ int SmearRow(std::uint8_t *pRow, int nWidth, int nWidestGap)
     return int(std::count(pRow, pEnd, INK));
 }
 
-struct ScoredBands {
-    Bands bands;
-    int nScore;
-};
-
 struct BandSearch {
     const Profile &profile;
     int nCharHeight, nLines;
     const LineRules &rules;
     std::span<const std::uint32_t> peaks;
+    BandChoices &found;
     int anChosen[MOST_LINES] = {};
-    int nCandidates = 0;
-    ScoredBands candidates[MOST_CANDIDATES] = {};
 };
 
 void ScoreChosenPeaks(BandSearch &search)
@@ -58,22 +51,26 @@ void ScoreChosenPeaks(BandSearch &search)
     const int h = search.nCharHeight, nSpan = search.anChosen[search.nLines - 1] - search.anChosen[0] + 1;
     if (nSpan <= search.rules.dLeastSpan * h || nSpan >= search.rules.dMostSpan * h)
         return;
-    Bands bands = {search.nLines, {}};
-    int nScore = PERFECT_SCORE;
+    Bands bands = {search.nLines, {}, PERFECT_SCORE};
     for (int i = 0; i < search.nLines; ++i) {
         bands.lines[i] = BandAround(search.profile, search.anChosen[i], h);
-        nScore -= std::abs(h - bands.lines[i].Height());
+        bands.nScore -= std::abs(h - bands.lines[i].Height());
         if (i > 0)
-            nScore -= std::abs(2 * h - (search.anChosen[i] - search.anChosen[i - 1] + 1));
+            bands.nScore -= std::abs(2 * h - (search.anChosen[i] - search.anChosen[i - 1] + 1));
     }
-    search.candidates[search.nCandidates++] = {bands, std::max(nScore, 0)};
+    bands.nScore = std::max(bands.nScore, 0);
+    Bands *const pLast = search.found.choices + search.found.nCount++;
+    *pLast = bands;
+    // Behind those that are as good.
+    std::rotate(std::ranges::upper_bound(search.found.choices, pLast, bands.nScore, std::greater(), &Bands::nScore),
+                pLast, pLast + 1);
 }
 
 void ChoosePeaks(BandSearch &search, int nLine, std::size_t nFirstPeak)
 {
     if (nLine == search.nLines || nLine == MOST_LINES)
         return ScoreChosenPeaks(search);
-    for (std::size_t i = nFirstPeak; i < search.peaks.size() && search.nCandidates < MOST_CANDIDATES; ++i) {
+    for (std::size_t i = nFirstPeak; i < search.peaks.size() && search.found.nCount < BandChoices::MOST; ++i) {
         search.anChosen[nLine] = int(search.peaks[i]);
         ChoosePeaks(search, nLine + 1, i + 1);
     }
@@ -115,9 +112,9 @@ Band BandAround(const Profile &profile, int nRow, int nCharHeight)
     return {edge(-1), edge(+1)};
 }
 
-int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, Bands &bands, int nBetter)
+int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, BandChoices &found)
 {
-    bands = {};
+    found = {};
     std::uint32_t aunPeaks[STRIP_ROWS], unPeaks = 0;
     FindHistogramPeaks(profile.data(), aunPeaks, &unPeaks, nullptr, STRIP_ROWS);
     if (unPeaks < 2)
@@ -125,15 +122,8 @@ int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, B
     const LineRules &rules = nLines == 2 ? TWO_LINES : THREE_LINES;
     std::uint32_t *const punEnd = std::remove_if(
         aunPeaks, aunPeaks + unPeaks, [&](std::uint32_t unRow) { return profile[unRow] <= nWidth * rules.dShortest; });
-    BandSearch search{profile, nCharHeight, nLines, rules, {aunPeaks, punEnd}};
+    BandSearch search{profile, nCharHeight, nLines, rules, {aunPeaks, punEnd}, found};
     ChoosePeaks(search, 0, 0);
-    const std::span candidates(search.candidates, search.nCandidates);
-    const auto best = [&] { return std::ranges::max_element(candidates, {}, &ScoredBands::nScore); };
-    if (nBetter >= search.nCandidates)
-        return 0;
-    while (nBetter-- > 0)
-        best()->nScore = -1;
-    bands = best()->bands;
     return 0;
 }
 

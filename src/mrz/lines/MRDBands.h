@@ -21,6 +21,19 @@ struct Band {
 struct Bands {
     int nCount = 0;
     Band lines[MOST_LINES];
+    int nScore = 0; // the more they look like lines of a zone, the higher
+};
+
+// From the best down.
+struct BandChoices {
+    static constexpr int MOST = 200;
+
+    int nCount = 0;
+    Bands choices[MOST];
+
+    const Bands &Best() const { return choices[0]; } // without lines when there is no choice
+    const Bands *begin() const { return choices; }
+    const Bands *end() const { return choices + nCount; }
 };
 
 // Closes the gaps of each row that are narrower than two characters, and counts the ink of the rows, smoothed.
@@ -30,9 +43,9 @@ void MRDSmoothProfile(Profile &profile);
 // Up and down to where the profile has fallen below a half, at most by the height of a character.
 Band BandAround(const Profile &profile, int nRow, int nCharHeight);
 
-// The two or three peaks that look most like lines of that size, after so many better choices; none where no more peaks
-// qualify. ERR_NOTSUPPORT for a profile with fewer than two.
-int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, Bands &bands, int nBetter = 0);
+// Two or three peaks can be lines of that size. 0, also where none qualify, or ERR_NOTSUPPORT for a profile with fewer
+// than two.
+int FindBands(const Profile &profile, int nWidth, int nCharHeight, int nLines, BandChoices &found);
 
 constexpr std::uint8_t GAP = 128;
 // The labels become GAP in the rows of a band wherever its column has no ink, and 0 everywhere else.

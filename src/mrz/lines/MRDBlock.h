@@ -5,8 +5,8 @@
 
 namespace mrz
 {
-// The strips are straightened on the way. The layout is written only when the two or three lines are found; a strip
-// whose rows do not look like them gives 0 all the same. Else ERR_NOTSUPPORT or ERR_LOWMEMORY.
-int MRDBlockImagePreprocess(Strips &strips, CharSize size, int nLines, const Classifier &classifier,
-                            ZoneLayout &layout);
+// Takes the strips as they were cut out of the page; those of the zone are straightened. Its layout has lines only when
+// the two or three are found; a strip whose rows do not look like them gives 0 all the same. Else ERR_NOTSUPPORT or
+// ERR_LOWMEMORY.
+int MRDBlockImagePreprocess(const Strips &cut, CharSize size, int nLines, const Classifier &classifier, Zone &zone);
 } // namespace mrz

@@ -32,7 +32,7 @@ void CutAtGapsOfOtherLine(const Segment &wide, const List<Segment> &others, cons
     }
 }
 
-bool FindSegments(const ConstPage &bw, const Band &band, List<Segment> &segments)
+bool FindSegmentsOf(const Band &band, const ConstPage &bw, List<Segment> &segments)
 {
     for (int x = 0, xFirst = 0; x < bw.nWidth; ++x) {
         if (HasInkInColumn(bw, x, band))
@@ -68,16 +68,9 @@ void CurveThroughSegments(const List<Segment> &segments, const Band &band, std::
 }
 } // namespace
 
-bool StraightenAlongSegments(Strips &strips, StripWork &work, const Bands &bands, List<Segment> (&lines)[2])
+bool FindSegments(const ConstPage &bw, const Bands &bands, List<Segment> (&lines)[2])
 {
-    for (int i = 0; i < 2; ++i) {
-        if (!FindSegments(strips.bw, bands.lines[i], lines[i]))
-            return false;
-        CurveThroughSegments(lines[i], bands.lines[i], work.Curve(i));
-    }
-    const double adRows[] = {bands.lines[0].Center(), bands.lines[1].Center()};
-    Straighten(strips, work, adRows);
-    return true;
+    return FindSegmentsOf(bands.lines[0], bw, lines[0]) && FindSegmentsOf(bands.lines[1], bw, lines[1]);
 }
 
 void CutMergedCharacters(List<Segment> (&lines)[2], const Page &labels)
@@ -91,5 +84,13 @@ void CutMergedCharacters(List<Segment> (&lines)[2], const Page &labels)
         for (const Segment &segment : lines[nLine])
             if (segment.kind == Segment::WIDE)
                 CutAtGapsOfOtherLine(segment, lines[1 - nLine], labels);
+}
+
+void StraightenAlongSegments(const List<Segment> (&lines)[2], const Bands &bands, Strips &strips, StripWork &work)
+{
+    for (int i = 0; i < 2; ++i)
+        CurveThroughSegments(lines[i], bands.lines[i], work.Curve(i));
+    const double adRows[] = {bands.lines[0].Center(), bands.lines[1].Center()};
+    Straighten(strips, work, adRows);
 }
 } // namespace mrz

@@ -13,10 +13,12 @@ struct Segment : Run {
     double dInkRow = 0; // where the centre of the line is taken to be
 };
 
-// Finds the segments of both bands, but for one that reaches the last column, and straightens the strips along them.
-// The segments keep the places that they had before. False without memory.
-bool StraightenAlongSegments(Strips &strips, StripWork &work, const Bands &bands, List<Segment> (&lines)[2]);
+// Those of both bands, but for one that reaches the last column. False without memory.
+bool FindSegments(const ConstPage &bw, const Bands &bands, List<Segment> (&lines)[2]);
 
 // Characters that have run together get a gap in the labels where the other line has one.
 void CutMergedCharacters(List<Segment> (&lines)[2], const Page &labels);
+
+// Takes the strips in which the segments were found. Afterwards only the columns of these are still true.
+void StraightenAlongSegments(const List<Segment> (&lines)[2], const Bands &bands, Strips &strips, StripWork &work);
 } // namespace mrz

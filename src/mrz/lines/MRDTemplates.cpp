@@ -4,6 +4,7 @@
 // letter that such a zone begins with. Pitches from 16 to 23 pixels are known, the standard's being 20.
 #include "mrz/lines/MRDTemplates.h"
 
+#include "mrz/fields/MRDForms.h"
 #include "platform/Vectors.h"
 
 namespace mrz
@@ -16,11 +17,9 @@ constexpr int LEAST_HALF_PITCH = 8, HALF_PITCHES = 4; // of all templates
 
 struct Family {
     int nCells, nFirstLength, nTemplates;
-    std::string_view firstLetters;
 };
 
-constexpr Family TEMPLATES_44 = {44, 714, 88, "PV"}, TEMPLATES_36 = {36, 586, 72, "V"},
-                 TEMPLATES_30 = {30, 490, 60, "ACI"};
+constexpr Family TEMPLATES_44 = {44, 714, 88}, TEMPLATES_36 = {36, 586, 72}, TEMPLATES_30 = {30, 490, 60};
 
 struct Placement {
     MRDLineTemplate line;
@@ -117,7 +116,7 @@ Placement SearchFamily(const TemplateSearch &search, const Family &family)
                 HaveCharacters(search, x + line.Border(0) - nPitch, nPitch) ||
                 HaveCharacters(search, x + line.Border(line.nCells), nPitch))
                 continue;
-            if (family.firstLetters.find(LetterAt(search, x + line.Center(0), nPitch >> 1)) != std::string_view::npos)
+            if (FormOf(LetterAt(search, x + line.Center(0), nPitch >> 1), search.bands.nCount, family.nCells))
                 best = {line, x, nGaps + nCenters};
         }
     }

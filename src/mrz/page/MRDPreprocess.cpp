@@ -50,12 +50,13 @@ int Preprocess(const ConstPage &scaled, bool bCard, const Classifier &classifier
         return nResult;
 
     QM_LOG_AT(LOG_API, "MRD method Rotate Image.\n");
-    if (const int nResult = MRDRotateImage(gray, map, found->side, found->dAngle, zone.strips)) {
+    Strips strips;
+    if (const int nResult = MRDRotateImage(gray, map, found->side, found->dAngle, strips)) {
         QM_LOG_AT(LOG_API, "MRD Rotate src image fail is %d.\n", nResult);
         return nResult;
     }
     QM_LOG_AT(LOG_API, "MRD method Find goal seat.\n");
-    const int nResult = MRDBlockImagePreprocess(zone.strips, found->size, bCard ? 3 : 2, classifier, zone.layout);
+    const int nResult = MRDBlockImagePreprocess(strips, found->size, bCard ? 3 : 2, classifier, zone);
     if (nResult != 0)
         QM_LOG_AT(LOG_API, "MRD Block image fail is %d.\n", nResult);
     return nResult;

@@ -5,11 +5,6 @@
 
 namespace mrz
 {
-struct Zone {
-    Strips strips;
-    ZoneLayout layout;
-};
-
 // A card has three lines, anything else two. 0 also where the layout stays without lines, else an ERR_ code.
 int MRDPreprocessImage(const ConstPage &scaled, bool bCard, const Classifier &classifier, Zone &zone);
 } // namespace mrz
