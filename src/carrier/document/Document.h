@@ -17,8 +17,8 @@ struct SheetCrop {
     int IsCarrierSheet = SHEET_TYPE_1;
     bool nIsBlackSheet = false;
     bool nIsNotTopAlignedDoc = false;
-    CDCPoint left = {}, right = {}; // the ends of the sheet's top edge, in samples
-    int nCSMirrorOffset = 0;        // added to their mirrored columns
+    SamplePoint left = {}, right = {}; // the ends of the sheet's top edge, in samples
+    int nCSMirrorOffset = 0;           // added to their mirrored columns
     double CSPtnHeight = USUAL_PATTERN_HEIGHT;
 };
 
@@ -37,13 +37,7 @@ struct CropParameters {
 };
 
 // For every page, in a sheet or not: adds the extra crops and a margin of so many inches, and turns the border points
-// into pixels of a source of this size.
+// into the lines at which a source of this size is cut.
 CropParameters cdcsSetCSParameters(CDCStateBank &bank, int IsCarrierSheet, int lSrcWidth, int lSrcHeight,
                                    double dMergeMargin);
-
-// Whether the side in hand is a rear that is cut as the mirror image of its front.
-inline bool TakesAfterFront(const CDCStateBank &bank)
-{
-    return bank.in.IsRearSide && bank.info.DoCropReferFront && bank.info.nCSTerminateState == CDC_FRONT;
-}
 } // namespace carrier

@@ -22,8 +22,8 @@ struct Search {
     const SheetCrop &sheet;
     CDCInfo &info = bank.info;
     const CDCBacking &backing = bank.Backing();
-    PerBorder<CDCPoint> &points = info.nBorderPos;
-    PerBorder<CDCPoint> outline = points; // what stands where no document is found
+    PerBorder<SamplePoint> &points = info.nBorderPos;
+    PerBorder<SamplePoint> outline = points; // what stands where no document is found
     const double dOutlineGap = info.dBottomGap;
     BorderSearch borders = {info, Slant(bank.Results().dSkewAngle), bank.in.SzEOPGap};
     const Slant &slant = borders.slant;
@@ -41,13 +41,13 @@ struct Search {
     int FilmThreshold() const { return backing.BackgroundLumDiff + 20; }
 };
 
-int Distance(CDCPoint from, CDCPoint to)
+int Distance(SamplePoint from, SamplePoint to)
 {
     const std::int64_t dx = to.x - from.x, dy = to.y - from.y;
     return tr(std::sqrt(double(float(dx * dx + dy * dy))));
 }
 
-CDCPoint DownTheSheet(CDCPoint point, int nLength, const Slant &slant)
+SamplePoint DownTheSheet(SamplePoint point, int nLength, const Slant &slant)
 {
     return {point.x - rd(nLength * slant.dSin), point.y + rd(nLength * slant.dCos)};
 }
@@ -62,7 +62,7 @@ void SaveEdges(const CDCInfo &info, const Page &plane, const char *szName)
 // In the column of the bottom point: the row that lies so far below the top border.
 int RowAtLength(const Search &work, int nLength)
 {
-    const CDCPoint top = work.points[CDC_TOP];
+    const SamplePoint top = work.points[CDC_TOP];
     const Slant &slant = work.slant;
     return rd(nLength * slant.dCos) + top.y +
            rd((rd(nLength * slant.dSin) - top.x + work.points[CDC_BOTTOM].x) * slant.dSlope);
@@ -87,15 +87,15 @@ int LengthOfPocket(const Search &work)
 bool KeepSideBesidePocket(Search &work, CDCBorder side, int nPocket, int nPattern)
 {
     const Slant &slant = work.slant;
-    CDCPoint &point = work.points[side];
-    const CDCPoint top = work.points[CDC_TOP], end = DownTheSheet(top, nPocket, slant);
+    SamplePoint &point = work.points[side];
+    const SamplePoint top = work.points[CDC_TOP], end = DownTheSheet(top, nPocket, slant);
     const int yTop = top.y - rd((top.x - point.x) * slant.dSlope), yEnd = rd((point.x - end.x) * slant.dSlope) + end.y;
     if (point.y < yTop || point.y >= yEnd) {
         point = work.info.nCSPosAfterTop[side];
         return false;
     }
     if (point.y < yTop + nPattern / 2) {
-        const CDCPoint moved = DownTheSheet(point, rd((point.y - yTop) * slant.dCos) + nPattern / 2, slant);
+        const SamplePoint moved = DownTheSheet(point, rd((point.y - yTop) * slant.dCos) + nPattern / 2, slant);
         work.info.nCSPosBeforeTop[side].x += moved.x - point.x;
         point = moved;
     }
@@ -103,12 +103,12 @@ bool KeepSideBesidePocket(Search &work, CDCBorder side, int nPocket, int nPatter
 }
 
 // The end of the sheet's top edge, as the side in hand sees it.
-CDCPoint CornerOfSheet(const Search &work, CDCBorder side)
+SamplePoint CornerOfSheet(const Search &work, CDCBorder side)
 {
     const SheetCrop &sheet = work.sheet;
     if (!sheet.nIsDuplex || !work.bank.in.IsRearSide)
         return side == CDC_LEFT ? sheet.left : sheet.right;
-    const CDCPoint front = side == CDC_LEFT ? sheet.right : sheet.left;
+    const SamplePoint front = side == CDC_LEFT ? sheet.right : sheet.left;
     return {work.info.SampleWidth - front.x + sheet.nCSMirrorOffset, front.y};
 }
 
@@ -118,7 +118,7 @@ bool MayBeEdgeOfSheet(const Search &work, CDCBorder side)
     if (work.sheet.nIsDarkBacking && work.sheet.nDoBlackBGPassCrop)
         return false;
     const Slant &slant = work.slant;
-    const CDCPoint point = work.points[side], corner = CornerOfSheet(work, side);
+    const SamplePoint point = work.points[side], corner = CornerOfSheet(work, side);
     const int dx = rd(NEAR_EDGE * slant.dCos), dy = rd(NEAR_EDGE * slant.dSin);
     if (side == CDC_LEFT)
         return point.x < corner.x + dx - rd((point.y - dy - corner.y) * slant.dSlope);
@@ -314,7 +314,7 @@ int SearchBorders(Search &work)
                     (side == CDC_LEFT ? cdcCroppingLeft : cdcCroppingRight)(borders, SideLimitsOf(work));
                 nMessage < MSG_SUCCESS)
                 return nMessage;
-    LogBorderPoints(VALUES, work.info, "Ing", {CDC_LEFT, CDC_RIGHT});
+    LogBorderPoints(VALUES, work.info.nBorderPos, "Ing", {CDC_LEFT, CDC_RIGHT});
     for (const CDCBorder end : {CDC_TOP, CDC_BOTTOM})
         if (work.bSearched[end])
             if (const int nMessage =
@@ -326,7 +326,7 @@ int SearchBorders(Search &work)
     if (work.film.nEnable)
         for (const CDCBorder side : SIDES)
             ReconcileSide(work, side, xFallBack[side]);
-    LogBorderPoints(VALUES, work.info, "Ing", {CDC_TOP, CDC_BOTTOM});
+    LogBorderPoints(VALUES, work.info.nBorderPos, "Ing", {CDC_TOP, CDC_BOTTOM});
     return MSG_SUCCESS;
 }
 
@@ -384,7 +384,7 @@ int ShapeRegion(const Search &work, const PerBorder<int> &shifts)
 // Two borders that have come too close go back to the outline.
 void TrimBorders(Search &work, const PerBorder<int> &shifts)
 {
-    CDCPoint &top = work.points[CDC_TOP], &bottom = work.points[CDC_BOTTOM];
+    SamplePoint &top = work.points[CDC_TOP], &bottom = work.points[CDC_BOTTOM];
     if (Distance(top, bottom) < LEAST_HEIGHT) {
         top = work.outline[CDC_TOP];
         bottom = work.outline[CDC_BOTTOM];
@@ -429,7 +429,7 @@ int FindDocument(Search &work)
     if (!work.borders.frame.block)
         return cdcNoMemory(LOG_HERE, std::uint64_t(info.SampleWidth + info.SampleHeight) * 2 * sizeof(int));
     const int nPattern = rd(work.sheet.CSPtnHeight * INCH);
-    CDCPoint &top = work.points[CDC_TOP];
+    SamplePoint &top = work.points[CDC_TOP];
     top = DownTheSheet(top, nPattern, work.slant);
     if (Distance(top, work.points[CDC_BOTTOM]) < LEAST_HEIGHT) {
         QM_LOG_AS(LOG_API, VALUES.szFunction, "Warning!! Too small document.\n");
@@ -482,8 +482,8 @@ DocumentInSheet cdcsCSCropDeskew(CDCStateBank &bank, const SheetCrop &sheet)
         work.points[side].x = info.nCSPosAfterBottom[side].x;
 
     int nMessage = MSG_SUCCESS;
-    if (TakesAfterFront(bank)) {
-        work.dExtraLength = info.dFrontExtraLength;
+    if (bank.TakesAfterFront()) {
+        work.dExtraLength = bank.front.dExtraLength;
         results.nErrorFlag = info.side[CDC_FRONT].nErrorFlag;
     } else if (!IsSheetInvisible(work)) {
         nMessage = FindDocumentKeepingEdges(work);
@@ -496,9 +496,9 @@ DocumentInSheet cdcsCSCropDeskew(CDCStateBank &bank, const SheetCrop &sheet)
         work.points = work.outline;
         info.dBottomGap = work.dOutlineGap;
     }
-    if (info.DoCropReferFront && !bank.in.IsRearSide)
-        info.dFrontExtraLength = work.dExtraLength;
-    LogBorderPoints(VALUES, info, "Out");
+    if (bank.LeavesCutForRear())
+        bank.front.dExtraLength = work.dExtraLength;
+    LogBorderPoints(VALUES, info.nBorderPos, "Out");
     return {scope.Out(nMessage), work.dExtraLength};
 }
 } // namespace carrier

@@ -33,7 +33,7 @@ int LevelBesideMiddle(const ConstPage &luminance, Rows rows)
 }
 
 // Over the strip beside a point, within the region where there is one.
-std::optional<int> LevelBeside(const CDCInfo &info, CDCPoint point, int nDirection)
+std::optional<int> LevelBeside(const CDCInfo &info, SamplePoint point, int nDirection)
 {
     constexpr int ROWS = 5;
     const ConstPage luminance = info.Luminance(), region = info.Region();
@@ -64,7 +64,7 @@ void ClearColumns(const Page &edges, int y, int xFirst, int xEnd)
 }
 
 // The line through the point, and all beyond it. At the bottom, the row above its lowest end goes too.
-void ClearEnd(const Page &edges, CDCBorder end, CDCPoint point, const LineShift &shift)
+void ClearEnd(const Page &edges, CDCBorder end, SamplePoint point, const LineShift &shift)
 {
     const auto rowAt = [&](int x) { return point.y + shift(x - point.x); };
     const int yHighest = std::min(rowAt(0), rowAt(edges.nWidth - 1));
@@ -88,7 +88,7 @@ void UnmarkFilm(const std::uint8_t *pLuminance, std::uint8_t *pEdges, int xFirst
 // The column that is cleared last, in the row of the side's point.
 int InnermostColumn(const SheetEdges &sheet, CDCBorder side, const LineShift &shift)
 {
-    const CDCPoint point = sheet.points[side], corner = side == CDC_LEFT ? sheet.left : sheet.right;
+    const SamplePoint point = sheet.points[side], corner = side == CDC_LEFT ? sheet.left : sheet.right;
     const int xOfSheet = corner.x - shift(point.y - corner.y);
     const int nInwards = sheet.bSearched[side] ? SIDE_DEPTH : -SIDE_SPARED;
     return side == CDC_LEFT ? std::max(point.x, xOfSheet) + nInwards : std::min(point.x, xOfSheet) - nInwards;
@@ -102,7 +102,7 @@ std::optional<Film> MeasureFilm(const CDCStateBank &bank, const Slant &slant, bo
     const ConstPage luminance = bank.info.Luminance();
     if (backing.IsLinePair || luminance.nWidth < 2 * (BAND_GAP + BAND_WIDTH))
         return {};
-    const CDCPoint bottom = bank.info.nBorderPos[CDC_BOTTOM];
+    const SamplePoint bottom = bank.info.nBorderPos[CDC_BOTTOM];
     const int yMiddle = rd((luminance.nWidth / 2 - bottom.x) * slant.dSlope) + bottom.y;
     Rows below = RowsWithin(luminance, yMiddle + CLEAR_OF_BORDER, STRIP);
     const Rows first = bAtEndOfSheet ? RowsWithin(luminance, yMiddle - CLEAR_OF_BORDER - STRIP, STRIP) : below;
@@ -136,7 +136,7 @@ void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const Sheet
 {
     const LogScope scope(LOG_VALUES, LOG_HERE);
     const LineShift shift(-std::tan(sheet.dAngle * CDC_RADIANS));
-    const CDCPoint top = sheet.points[CDC_TOP], bottom = sheet.points[CDC_BOTTOM];
+    const SamplePoint top = sheet.points[CDC_TOP], bottom = sheet.points[CDC_BOTTOM];
     ClearEnd(edges, CDC_TOP, {top.x, top.y + END_DEPTH}, shift);
     if (sheet.bSearched[CDC_BOTTOM])
         ClearEnd(edges, CDC_BOTTOM, {bottom.x, bottom.y - END_DEPTH}, shift);

@@ -23,9 +23,9 @@ struct FilmBeside {
 FilmBeside cdcsCheckCSBackground(const CDCInfo &info, CDCBorder side, const Film &film, int nThreshold);
 
 struct SheetEdges {
-    PerBorder<CDCPoint> points; // of the borders
-    PerBorder<bool> bSearched;  // there the point lies on the sheet's own edge, not on the document's
-    CDCPoint left, right;       // the ends of the sheet's top edge
+    PerBorder<SamplePoint> points; // of the borders
+    PerBorder<bool> bSearched;     // there the point lies on the sheet's own edge, not on the document's
+    SamplePoint left, right;       // the ends of the sheet's top edge
     double dAngle;
 };
 

@@ -8,12 +8,13 @@ namespace
 {
 constexpr LogForm VALUES = {LOG_VALUES, "cdcsSetCSParameters"};
 
-// By so many samples, while the points are in units of which a sample has fScaleX by fScaleY.
-void AddMargin(CDCInfo &info, const Slant &slant, int nMargin, float fScaleX, float fScaleY)
+// Of so many samples, each of which measures fScaleX by fScaleY in the frame of the points.
+template <class Point>
+void AddMargin(CDCInfo &info, PerBorder<Point> &points, const Slant &slant, int nMargin, float fScaleX, float fScaleY)
 {
-    auto &[top, left, right, bottom] = info.nBorderPos;
-    const CDCPoint across = {rd(fScaleX * slant.dCos * nMargin), rd(fScaleY * slant.dSin * nMargin)};
-    const CDCPoint down = {-rd(fScaleX * slant.dSin * nMargin), rd(fScaleY * slant.dCos * nMargin)};
+    auto &[top, left, right, bottom] = points;
+    const Point across = {rd(fScaleX * slant.dCos * nMargin), rd(fScaleY * slant.dSin * nMargin)};
+    const Point down = {-rd(fScaleX * slant.dSin * nMargin), rd(fScaleY * slant.dCos * nMargin)};
     top = {top.x - down.x, top.y - down.y};
     left = {left.x - across.x, left.y - across.y};
     right = {right.x + across.x, right.y + across.y};
@@ -21,10 +22,10 @@ void AddMargin(CDCInfo &info, const Slant &slant, int nMargin, float fScaleX, fl
     info.dBottomGap -= down.y / (double(CDC_SAMPLE_RESOLUTION) * fScaleY);
 }
 
-void TurnIntoSource(CDCInfo &info)
+void CutAtBorders(CDCInfo &info)
 {
-    for (CDCPoint &point : info.nBorderPos)
-        point = InSource(info, point);
+    for (const CDCBorder border : CDC_BORDERS)
+        info.nCutPos[border] = InSource(info, info.nBorderPos[border]);
 }
 
 // False for a document that is too small.
@@ -45,12 +46,12 @@ bool AddExtraCrops(CDCInfo &info, const Slant &slant, bool bInSheet)
 int MirrorFrontDocument(CDCStateBank &bank, int lSrcWidth)
 {
     CDCInfo &info = bank.info;
-    const CDCFrontDocument &front = info.frontDocument;
-    info.nBorderPos = front.nBorderPos;
-    std::swap(info.nBorderPos[CDC_LEFT], info.nBorderPos[CDC_RIGHT]);
-    for (CDCPoint &point : info.nBorderPos)
+    const CDCFront &front = bank.front;
+    info.nCutPos = front.document.borders;
+    std::swap(info.nCutPos[CDC_LEFT], info.nCutPos[CDC_RIGHT]);
+    for (CDCPoint &point : info.nCutPos)
         point.x = lSrcWidth - point.x;
-    info.dBottomGap = front.dBottomGap;
+    info.dBottomGap = front.document.dBottomGap;
     bank.Results().nErrorFlag = front.bFailed || info.side[CDC_FRONT].nErrorFlag;
     return front.nRequestHeight;
 }
@@ -62,34 +63,38 @@ CropParameters cdcsSetCSParameters(CDCStateBank &bank, int IsCarrierSheet, int l
     LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     CDCInfo &info = bank.info;
     CDCSideResults &results = bank.Results();
+    info.bInCarrierSheet = IsCarrierSheet != SHEET_NONE;
     const Slant slant(results.dSkewAngle);
     const int nMargin = tr(CDC_SAMPLE_RESOLUTION * dMergeMargin);
     CropParameters made;
     // The rear gets the size of its front in any case, so it must be cut where that was, even if it shows no pattern.
-    if (TakesAfterFront(bank) && (IsCarrierSheet || info.frontDocument.bInSheet)) {
+    if (bank.TakesAfterFront() && (IsCarrierSheet || bank.front.bInSheet)) {
         made.nRequestHeight = MirrorFrontDocument(bank, lSrcWidth);
     } else {
-        if (TakesAfterFront(bank)) { // the engine has mirrored the points
-            TurnIntoSource(info);
-            AddMargin(info, slant, nMargin, info.fScaleX, info.fScaleY);
+        if (bank.TakesAfterFront()) { // the engine has mirrored the points
+            CutAtBorders(info);
+            AddMargin(info, info.nCutPos, slant, nMargin, info.fScaleX, info.fScaleY);
         } else {
             results.nErrorFlag = !AddExtraCrops(info, slant, IsCarrierSheet);
             if (results.nErrorFlag) {
                 QM_LOG(LOG_API, "Warning!! Too small document.\n");
                 made.nMessage = CDC_TOOSMALL;
             }
-            AddMargin(info, slant, nMargin, 1, 1);
-            TurnIntoSource(info);
+            AddMargin(info, info.nBorderPos, slant, nMargin, 1, 1);
+            CutAtBorders(info);
         }
         if (!results.nErrorFlag)
             made.nRequestHeight =
-                cdcFindBottomCorner(info.nBorderPos, slant.dAngle, bank.in.Resolutions(), lSrcWidth, lSrcHeight);
+                cdcFindBottomCorner(info.nCutPos, slant.dAngle, bank.in.Resolutions(), lSrcWidth, lSrcHeight);
     }
-    if (info.DoCropReferFront && !bank.in.IsRearSide)
-        info.frontDocument = {info.nBorderPos, info.dBottomGap, made.nRequestHeight, IsCarrierSheet != SHEET_NONE,
-                              results.nErrorFlag};
+    if (bank.LeavesCutForRear()) {
+        bank.front.document = {info.nCutPos, info.dBottomGap, {}};
+        bank.front.nRequestHeight = made.nRequestHeight;
+        bank.front.bInSheet = IsCarrierSheet != SHEET_NONE;
+        bank.front.bFailed = results.nErrorFlag;
+    }
     QM_LOG(VALUES, "Out: Deskewing-Angle=%f\n", float(slant.dAngle));
-    LogBorderPoints(VALUES, info, "Out");
+    LogBorderPoints(VALUES, info.nCutPos, "Out");
     QM_LOG(VALUES, "Out: nRequestHeight=%d\n", made.nRequestHeight);
     scope.Out(made.nMessage);
     return made;

@@ -197,7 +197,7 @@ void PlaceEnds(const MarkSearch &search, Reading reading, SheetPattern &pattern)
     if (!scheme.bRefinesEnd)
         return;
     const int nOffset = OffsetOfEnd(search, reading.bMirrored ? pattern.left.x : pattern.right.x, reading.bMirrored);
-    for (CDCPoint *pEnd : {&pattern.left, &pattern.right}) {
+    for (SamplePoint *pEnd : {&pattern.left, &pattern.right}) {
         pEnd->x += nOffset;
         pEnd->y += rd(nOffset * edge.dSlope);
     }

@@ -30,7 +30,7 @@ constexpr double USUAL_PATTERN_HEIGHT = 0.835; // inches, of all but types 3 and
 // One side as the engine's analysis has left it.
 struct SheetSample {
     ConstPage luminance, edges; // of one size
-    CDCPoint top;               // on the top border
+    SamplePoint top;            // on the top border
     int nLeftX = 0, nRightX = 0;
     double dSkewAngle = 0;           // no more than 45 degrees either way
     bool bFailed = false;            // the analysis has, and nothing is looked for
@@ -45,7 +45,7 @@ struct SheetPattern {
     int IsCarrierSheet = SHEET_NONE; // a mask that asks for types 3 and 4 gives both codes in one
     bool IsCSInvert = false;         // the sheet lies the other way round
     bool CheckIsBlackSheet = false;  // dark marks on a light band; means something with SHEET_TYPE_6 only
-    CDCPoint left, right;            // the ends of the sheet's top edge
+    SamplePoint left, right;         // the ends of the sheet's top edge
     double CSPtnHeight = 0;          // inches from there to the line below the pattern
 };
 

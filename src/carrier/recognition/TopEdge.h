@@ -15,7 +15,7 @@ struct TopEdge : Slant {
 
     // The first line that has more than so many edge points.
     std::optional<int> FindLine(int yFrom, int yTo, int nPoints) const;
-    CDCPoint PointOf(int nLine, int x) const { return {x, nLine + rd((x - xRef) * dSlope)}; }
+    SamplePoint PointOf(int nLine, int x) const { return {x, nLine + rd((x - xRef) * dSlope)}; }
 
     const SheetSample &sample;
     int xRef, yRef;     // a point of the top edge

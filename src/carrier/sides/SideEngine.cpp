@@ -31,8 +31,15 @@ struct Side {
     bool IsRearOfDuplex() const { return sheet.nIsDuplex && side.nIsRearSide; }
     bool IsNotTopAligned() const { return sheet.asked.nCheckCarrierSheet && sheet.asked.nIsNotTopAlignedDoc; }
     bool IsMerged() const { return state.merge.nIsMergeMode; }
+    int TypeOfSheet() const { return state.sheet.pattern.IsCarrierSheet; }
     CSSideImage &Holder() const { return state.holders[side.nIsRearSide]; }
 };
+
+// Support knows this line from the end of every side.
+void LogEndOfSide()
+{
+    QM_LOG_AS(LOG_INNER, "cdcSetCSTerminateState", "Out\n");
+}
 
 double Inches(int lLength)
 {
@@ -67,8 +74,11 @@ void BeginSheet(Side &work)
         QMCDCSetCSMode(true);
     }
     work.bFollowsFront = work.IsRearOfDuplex() && state.frontSheet == work.side.nSheet;
-    if (!work.bFollowsFront)
-        ForgetSheet();
+    if (!work.bFollowsFront) {
+        state.sheet = {};
+        state.holders = {};
+        state.layout = {};
+    }
     state.frontSheet = bFrontOfDuplex ? std::optional(work.side.nSheet) : std::nullopt;
     state.nIsPassThrough = false;
 }
@@ -86,29 +96,50 @@ void NoteRequest(const Side &work)
     merge.dEdgeFillBGFactorScale = cdcGetEdgeFillBGFactorScale();
 }
 
-// Once it is known whether the side lies in a sheet. The front settles how a merged image is turned; a side that stays
-// alone has an angle of its own.
-void SettleMerge(const Side &work)
+// ---- The merge, once it is known whether the side lies in a sheet
+
+// Where only the sides in a carrier sheet are joined, the front decides: it is held or has been handed out.
+bool IsToBeMerged(const Side &work)
+{
+    if (!work.sheet.asked.merge || !work.sheet.bMergeOnlySheets)
+        return work.sheet.asked.merge.has_value();
+    return work.side.nIsRearSide ? work.state.holders[CDC_FRONT].IsReady() : work.TypeOfSheet() != SHEET_NONE;
+}
+
+void ArrangeSides(const Side &work)
+{
+    const MergeOptions &asked = *work.sheet.asked.merge;
+    CSMergeInfo &merge = work.state.merge;
+    merge.nIsVerticalMerge = asked.nIsVerticalMerge;
+    merge.nFrontVerticalNoFlip = asked.nFrontVerticalNoFlip;
+    merge.IsCSInvert = asked.nDisableSideRecognize ? asked.nDoSideInvert : work.state.sheet.pattern.IsCSInvert;
+}
+
+// The front settles how the whole is turned. A side that stays alone has an angle of its own.
+void ChooseAngles(const Side &work)
 {
     CSMergeInfo &merge = work.state.merge;
-    const std::optional<MergeOptions> &asked = work.sheet.asked.merge;
-    const bool bInSheet = QMGetIsCarrierSheet(), bFrontIsHeld = work.state.holders[CDC_FRONT].IsReady();
-    merge.nIsMergeMode = asked && (!work.sheet.bMergeOnlySheets || bInSheet || bFrontIsHeld);
-    if (!merge.nIsMergeMode || !work.bFollowsFront) {
-        merge.lOrientationAngle = NearestRightAngle(work.settings.lOrientationAngle);
-        merge.nRotateAngle[CDC_FRONT] = asked ? NearestRightAngle(asked->nFrontRotateAngle) : 0;
-    }
-    if (!merge.nIsMergeMode)
+    const int nAngleAsked = NearestRightAngle(work.settings.lOrientationAngle);
+    if (!merge.nIsMergeMode) {
+        merge.lOrientationAngle = nAngleAsked;
         return;
-    merge.nRotateAngle[CDC_REAR] = NearestRightAngle(asked->nRearRotateAngle);
-    merge.nIsVerticalMerge = asked->nIsVerticalMerge;
-    merge.nFrontVerticalNoFlip = asked->nFrontVerticalNoFlip;
-    if (work.sheet.bMergeOnlySheets) // the angle was meant for one side
-        merge.lOrientationAngle = 0;
-    if (asked->nDisableSideRecognize)
-        merge.IsCSInvert = asked->nDoSideInvert;
-    if (!work.side.nIsRearSide && asked->nIsVerticalMerge && asked->nGetRotateAngle && !merge.IsCSInvert)
-        merge.lOrientationAngle = (merge.lOrientationAngle + 180) % 360;
+    }
+    const MergeOptions &asked = *work.sheet.asked.merge;
+    merge.nRotateAngle[CDC_REAR] = NearestRightAngle(asked.nRearRotateAngle);
+    if (work.bFollowsFront)
+        return;
+    merge.nRotateAngle[CDC_FRONT] = NearestRightAngle(asked.nFrontRotateAngle);
+    const bool bHalfTurn = asked.nIsVerticalMerge && asked.nGetRotateAngle && !merge.IsCSInvert;
+    // Where bare sheets stay apart, the angle is meant for one side.
+    merge.lOrientationAngle = ((work.sheet.bMergeOnlySheets ? 0 : nAngleAsked) + (bHalfTurn ? 180 : 0)) % 360;
+}
+
+void SettleMerge(const Side &work)
+{
+    work.state.merge.nIsMergeMode = IsToBeMerged(work);
+    if (work.IsMerged())
+        ArrangeSides(work);
+    ChooseAngles(work);
 }
 
 // ---- The outline
@@ -132,7 +163,7 @@ bool FindOutline(Side &work)
     if (!options.DoCrop && !options.DoDeskew && !options.DoSwitchBackground) {
         cdcDeletePage(work.bank);
         work.bank.in.IsRearSide = bRear; // whose kept rows the read-out drops
-        work.bank.info.waitingSheet.reset();
+        work.bank.front = {};
         return false;
     }
     // After a page that was passed through the engine begins a run by itself, which is not the caller's mistake.
@@ -152,22 +183,20 @@ bool FindOutline(Side &work)
 // The front's findings stand. Only the small sheet, whose pattern shows from behind, is taken from the rear.
 void CombineWithFront(const Side &work, const SheetPattern &rear)
 {
-    CDCSState &state = work.state;
+    SheetInHand &sheet = work.state.sheet;
+    SheetPattern &front = sheet.pattern;
     const int nWidth = work.bank.info.SampleWidth;
     const bool bSmall = rear.IsCarrierSheet == SHEET_TYPE_6;
-    SheetPattern stored = StoredPattern();
     // A bar is not looked for on the rear, which then has the front's own points.
     const bool bMeasured =
         rear.IsCarrierSheet && !AsksForBar(rear.IsCarrierSheet) && !(bSmall && rear.CheckIsBlackSheet);
-    if (stored.IsCarrierSheet && bMeasured)
-        state.nRearShiftX = (stored.left.x + stored.right.x + rear.left.x + rear.right.x - 2 * nWidth + 1) >> 1;
+    if (front.IsCarrierSheet && bMeasured)
+        sheet.nRearShiftX = (front.left.x + front.right.x + rear.left.x + rear.right.x - 2 * nWidth + 1) >> 1;
     if (AsksFor(work.model.CSType, SHEET_TYPE_6) && (bSmall || !rear.IsCarrierSheet)) {
-        stored.IsCarrierSheet = rear.IsCarrierSheet;
-        stored.left = {nWidth - rear.right.x + state.nRearShiftX, rear.right.y};
-        stored.right = {nWidth - rear.left.x + state.nRearShiftX, rear.left.y};
+        front.IsCarrierSheet = rear.IsCarrierSheet;
+        front.left = {nWidth - rear.right.x + sheet.nRearShiftX, rear.right.y};
+        front.right = {nWidth - rear.left.x + sheet.nRearShiftX, rear.left.y};
     }
-    stored.CSPtnHeight = rear.CSPtnHeight;
-    StorePattern(stored);
 }
 
 Recognition Recognize(const Side &work)
@@ -176,15 +205,17 @@ Recognition Recognize(const Side &work)
         return {MSG_SUCCESS, {.left = {}, .right = {}, .CSPtnHeight = USUAL_PATTERN_HEIGHT}};
     const DocumentSize size = {double(work.result.nOutWidth) / work.resolution.nX,
                                double(work.result.nOutHeight) / work.resolution.nY};
-    const Recognition found =
-        RecognizeSheet(SampleOfSide(work.bank, work.sheet.nIsDuplex), work.model.CSType, size, StoredPattern());
+    const Recognition found = RecognizeSheet(SampleOfSide(work.bank, work.sheet.nIsDuplex), work.model.CSType, size,
+                                             work.state.sheet.pattern);
     if (found.nMessage < MSG_SUCCESS)
         return found;
     work.bank.info.nBorderPos[CDC_TOP].y = found.nTopY;
-    if (work.IsRearOfDuplex())
+    if (work.IsRearOfDuplex()) {
         CombineWithFront(work, found.pattern);
-    else
-        StorePattern(found.pattern);
+    } else {
+        work.state.sheet.pattern = found.pattern;
+        work.state.sheet.pattern.CheckIsBlackSheet = false; // each side is to tell that for itself
+    }
     return found;
 }
 
@@ -199,12 +230,12 @@ SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
             .nDoBlackBGPassCrop = work.model.DoBlackBGPassCrop,
             .nIsDarkBacking = bDarkBacking,
             .nIsA5Sheet = work.sheet.asked.nIsA5Sheet && !bSmall && !bDarkBacking,
-            .IsCarrierSheet = QMGetIsCarrierSheet(),
+            .IsCarrierSheet = work.TypeOfSheet(),
             .nIsBlackSheet = bSmall && seen.CheckIsBlackSheet,
             .nIsNotTopAlignedDoc = work.IsNotTopAligned(),
-            .left = work.state.left,
-            .right = work.state.right,
-            .nCSMirrorOffset = work.state.nRearShiftX,
+            .left = work.state.sheet.pattern.left,
+            .right = work.state.sheet.pattern.right,
+            .nCSMirrorOffset = work.state.sheet.nRearShiftX,
             .CSPtnHeight = seen.CSPtnHeight};
 }
 
@@ -212,8 +243,8 @@ SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
 int FindDocument(const Side &work, const SheetPattern &seen, CDCSideResults &outline)
 {
     CDCInfo &info = work.bank.info;
-    if (!QMGetIsCarrierSheet()) {
-        CDCPoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
+    if (work.TypeOfSheet() == SHEET_NONE) {
+        SamplePoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
         left.x = std::min(left.x, info.nCSPosAfterBottom[CDC_LEFT].x);
         right.x = std::max(right.x, info.nCSPosAfterBottom[CDC_RIGHT].x);
         return MSG_SUCCESS;
@@ -230,10 +261,10 @@ int FindDocument(const Side &work, const SheetPattern &seen, CDCSideResults &out
 void ShareSkewInSheet(const Side &work, const CDCSideResults &outline)
 {
     double &dSkewAngle = work.bank.Results().dSkewAngle;
-    if (TakesAfterFront(work.bank))
-        dSkewAngle -= work.state.dSkewInSheet;
+    if (work.bank.TakesAfterFront())
+        dSkewAngle -= work.state.sheet.dSkewInSheet;
     else
-        work.state.dSkewInSheet = dSkewAngle - outline.dSkewAngle;
+        work.state.sheet.dSkewInSheet = dSkewAngle - outline.dSkewAngle;
 }
 
 // A window that is kept within the scan would lose a part of the margin, and nobody could tell which.
@@ -248,12 +279,12 @@ int SetWindow(Side &work, const CDCSideResults &outline)
     const int nWidth = work.rows.nWidth, nHeight = work.rows.nHeight;
     QM_LOG(STEPS, "cdcsSetCSParameters\n");
     work.result.nRequestLines =
-        cdcsSetCSParameters(bank, QMGetIsCarrierSheet(), nWidth, nHeight, MarginOf(work)).nRequestHeight;
+        cdcsSetCSParameters(bank, work.TypeOfSheet(), nWidth, nHeight, MarginOf(work)).nRequestHeight;
     cdcPrepareCardSearch(bank);
     QM_LOG(STEPS, "cdcGetCSOutputImageSize\n");
     const int nAngle = work.IsMerged() ? 0 : work.state.merge.lOrientationAngle;
     const int nMessage = cdcGetCSOutputImageSize(bank, nAngle, nWidth, nHeight, work.bWithinImage);
-    cdcSetCSTerminateState(bank.info, work.side.nIsRearSide);
+    LogEndOfSide();
 
     // The side's next page must know where the sheet has ended, not the document.
     CDCSideResults &results = bank.Results();
@@ -369,9 +400,9 @@ int CropSide(Side &work)
 int PassSideThrough(Side &work)
 {
     work.state.nIsPassThrough = true;
-    ForgetPattern();
+    work.state.sheet = {};
     SettleMerge(work);
-    cdcSetCSTerminateState(work.bank.info, work.side.nIsRearSide);
+    LogEndOfSide();
     work.result.origin = {};
     work.result.nOutWidth = work.rows.nWidth;
     work.result.nOutHeight = work.rows.nHeight;

@@ -19,49 +19,11 @@ CDCSState &TheState()
     return lasting.state;
 }
 
-int QMGetIsCarrierSheet()
-{
-    return cdcEngine().IsCarrierSheet;
-}
-
-SheetPattern StoredPattern()
-{
-    const CDCSState &state = TheState();
-    return {QMGetIsCarrierSheet(), state.merge.IsCSInvert, false, state.left, state.right, state.CSPtnHeight};
-}
-
-void StorePattern(const SheetPattern &pattern)
-{
-    CDCSState &state = TheState();
-    cdcEngine().IsCarrierSheet = pattern.IsCarrierSheet;
-    state.merge.IsCSInvert = pattern.IsCSInvert;
-    state.left = pattern.left;
-    state.right = pattern.right;
-    if (pattern.IsCarrierSheet)
-        state.CSPtnHeight = pattern.CSPtnHeight;
-}
-
-void ForgetPattern()
-{
-    StorePattern({});
-    TheState().nRearShiftX = 0;
-    TheState().dSkewInSheet = 0;
-}
-
-void ForgetSheet()
-{
-    ForgetPattern();
-    for (CSSideImage &holder : TheState().holders)
-        cdcsResetImageHolder(holder);
-    TheState().layout = {};
-}
-
 void QMResetCDCS()
 {
     QMCDCSetCSMode(true);
     QMResetCDC();
     TheState() = {};
-    cdcEngine().IsCarrierSheet = SHEET_NONE;
 }
 
 void cdcsResetImageHolder(CSSideImage &holder)
@@ -95,8 +57,9 @@ using namespace carrier;
 
 int m2sIsCarrierSheet()
 {
-    QM_LOG(LOG_STEP, ": IsSheet=%d\n", QMGetIsCarrierSheet());
-    return QMGetIsCarrierSheet();
+    const int nType = TheState().sheet.pattern.IsCarrierSheet;
+    QM_LOG(LOG_STEP, ": IsSheet=%d\n", nType);
+    return nType;
 }
 
 bool IsSideOfMergedImage()

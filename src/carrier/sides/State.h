@@ -1,5 +1,5 @@
 // What the module keeps from the front of a sheet to its rear, and from an analysis to its read-out. Only the holder of
-// platform::LOCK_CROP touches it. The type of the sheet is kept by the engine, which needs it too.
+// platform::LOCK_CROP touches it.
 #pragma once
 
 #include "carrier/merge/MergedImage.h"
@@ -7,15 +7,19 @@
 
 namespace carrier
 {
+// What the front has shown of its carrier sheet.
+struct SheetInHand {
+    SheetPattern pattern;
+    int nRearShiftX = 0;     // by so much the rear sees its ends further to the right than a mirror would
+    double dSkewInSheet = 0; // degrees by which the document lies askew in it
+};
+
 struct CDCSState {
+    std::optional<int> frontSheet; // the number of the sheet, while its front waits for the rear
+    SheetInHand sheet;
     PerSide<CSSideImage> holders;
     CSMergeInfo merge;
     CSMergeLayout layout;
-    std::optional<int> frontSheet; // the number of the sheet, while its front waits for the rear
-    CDCPoint left, right;          // the ends of its top edge, seen from the front
-    int nRearShiftX = 0;           // by so much the rear sees them further to the right than a mirror would
-    double CSPtnHeight = 0;
-    double dSkewInSheet = 0; // degrees by which the document lies askew in the sheet, where the front has measured that
     bool nIsPassThrough = false;             // the side analysed last comes out as it went in
     int lM2SDstWidth = 0, lM2SDstHeight = 0; // what its analysis has reported
 
@@ -34,14 +38,6 @@ class InSheetBank
     InSheetBank(const InSheetBank &) = delete;
     ~InSheetBank() { QMCDCSetCSMode(false); }
 };
-
-int QMGetIsCarrierSheet();
-SheetPattern StoredPattern();
-void StorePattern(const SheetPattern &pattern);
-
-// The first forgets what was recognised, the second the images of the sides too.
-void ForgetPattern();
-void ForgetSheet();
 
 // Forgets all, with the engine's bank, and selects the normal one.
 void QMResetCDCS();

@@ -9,7 +9,7 @@ namespace crop
 struct GeometryRequest {
     int nWidth = 0, nHeight = 0;                             // of the source, down to the end of the scanned area
     bool nCropWithCornersT = true, nCropWithCornersB = true; // these corners may move the left and right borders out
-    bool nCDCUseCSBank = false;                              // a carrier sheet's bank: the points stay in samples
+    bool nCDCUseCSBank = false; // a carrier sheet's bank: the document within is looked for later
 };
 
 struct GeometryResult {
@@ -17,12 +17,12 @@ struct GeometryResult {
     int RequestHeightLast = 0;  // the rows below the page into which its lowest corner reaches
 };
 
-// For the side in hand: sets nBorderPos, dBottomGap, dSkewAngle and nErrorFlag, and shapes the region plane where the
-// backing is to be switched. Without a result the points are those of the first guess. A page without samples is too
-// small.
+// For the side in hand: sets nCutPos, or in a carrier sheet's bank nBorderPos, and dBottomGap, dSkewAngle and
+// nErrorFlag, and shapes the region plane where the backing is to be switched. Without a result the points are those of
+// the first guess. A page without samples is too small.
 GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request);
 
-// The rows that the lowest corner needs below a source of this size. The points are source pixels.
+// The rows that the lowest corner needs below a source of this size.
 int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, Resolution resolution, int nWidth,
                         int nHeight);
 } // namespace crop

@@ -28,7 +28,7 @@ constexpr BorderLengths SHORT_BORDER = {0.3, 0.7, 1.8}, LONG_BORDER = {0.8, 1.5,
 
 struct Border {
     CDCBorder border;
-    CDCPoint point;
+    SamplePoint point;
     int nFirst, nEnd; // the columns (top, bottom) or rows to examine
     int nLeastRun, nLeastCount;
 
@@ -36,15 +36,15 @@ struct Border {
 };
 
 // Where the side through a point meets the top or bottom border through another.
-CDCPoint CornerOf(CDCPoint onEnd, CDCPoint onSide, const Slant &slant)
+SamplePoint CornerOf(SamplePoint onEnd, SamplePoint onSide, const Slant &slant)
 {
     const double dAlong = (onSide.x - onEnd.x) * slant.dCos + (onSide.y - onEnd.y) * slant.dSin;
     return {rd(onEnd.x + dAlong * slant.dCos), rd(onEnd.y + dAlong * slant.dSin)};
 }
 
-Border BorderOf(CDCBorder border, const PerBorder<CDCPoint> &points, const Slant &slant, int nResolution)
+Border BorderOf(CDCBorder border, const PerBorder<SamplePoint> &points, const Slant &slant, int nResolution)
 {
-    const CDCPoint point = points[border];
+    const SamplePoint point = points[border];
     const bool bHorizontal = IsTopOrBottom(border);
     const bool bShort = bHorizontal ? points[CDC_RIGHT].x - points[CDC_LEFT].x < 5 * nResolution
                                     : points[CDC_BOTTOM].y - points[CDC_TOP].y < 6 * nResolution;
@@ -177,7 +177,7 @@ int cdcCutBorderIndep(const ConstPage &luminance, int nResolution, double dAngle
 } // namespace
 
 DarkBorderCuts cdcCutDarkBorder(const ConstPage &luminance, int nResolution, double dAngle,
-                                const PerBorder<CDCPoint> &points, const PerBorder<bool> &doSide)
+                                const PerBorder<SamplePoint> &points, const PerBorder<bool> &doSide)
 {
     LogScope scope(LOG_VALUES, LOG_HERE, MESSAGES);
     if (std::min(luminance.nWidth, luminance.nHeight) < rd(nResolution * double(CDC_LEAST_SIDE))) {

@@ -12,5 +12,5 @@ struct DarkBorderCuts {
 
 // How far each of the chosen borders is to move inwards, at most 0.16 inch. A dark document is not cut.
 DarkBorderCuts cdcCutDarkBorder(const ConstPage &luminance, int nResolution, double dAngle,
-                                const PerBorder<CDCPoint> &points, const PerBorder<bool> &doSide);
+                                const PerBorder<SamplePoint> &points, const PerBorder<bool> &doSide);
 } // namespace crop

@@ -1,5 +1,6 @@
 // The borders move in by their shadows, by dark bands and by 0.02 inch for safety, and out by what the caller adds.
-// Then they become source pixels, except in the carrier-sheet bank, which goes on working with the samples.
+// Then they become the lines at which the source is cut. In the carrier-sheet bank they are only trimmed: the search
+// within the sheet goes on from there.
 #include "crop/borders/Finishing.h"
 
 #include "crop/borders/DarkBorderCut.h"
@@ -10,7 +11,7 @@ namespace crop
 namespace
 {
 
-using Points = PerBorder<CDCPoint>;
+using Points = PerBorder<SamplePoint>;
 
 constexpr double TRIM = 0.02;           // inches that each border moves in, unless it lies so near the rim
 constexpr double CARD_TOLERANCE = 0.32; // inches
@@ -40,15 +41,16 @@ bool IsAtRim(const CDCInfo &info, CDCBorder border, int x)
     return (border == CDC_LEFT && x <= nMargin) || (border == CDC_RIGHT && info.SampleWidth - x <= nMargin);
 }
 
-// How far a border moves out, or in if negative: by the shadow that the caller names or the one that was measured.
-int ShadowShift(const PageGeometry &page, CDCBorder border)
+// How far the border through a point moves out, or in if negative: by the shadow that the caller names or the one that
+// was measured.
+int ShadowShift(const PageGeometry &page, CDCBorder border, SamplePoint point)
 {
     const CDCInfo &info = page.bank.info;
     const int nMeasured = page.search.nSideShadow[border], nNamed = WholeSamples(info, info.Shadow[border]);
     const int nTolerance = page.bank.Backing().IsDark() ? rd(0.01 * info.SampleResolution) : 0;
     const bool bNamedIsWider =
         std::abs(nMeasured) < std::abs(nNamed) && (nNamed > 0 ? nMeasured >= nTolerance : nMeasured <= -nTolerance);
-    if (info.DoKeepShadow || IsAtRim(info, border, info.nBorderPos[border].x) || bNamedIsWider)
+    if (info.DoKeepShadow || IsAtRim(info, border, point.x) || bNamedIsWider)
         return tr(nNamed / page.search.slant.dCos + (nNamed > 0 ? 0.5 : -0.5));
     return nMeasured;
 }
@@ -139,7 +141,7 @@ bool FinishEnds(PageGeometry &page, const PerBorder<int> &shifts)
 {
     CDCInfo &info = page.bank.info;
     const Slant &slant = page.search.slant;
-    CDCPoint &top = info.nBorderPos[CDC_TOP], &bottom = info.nBorderPos[CDC_BOTTOM];
+    SamplePoint &top = info.nBorderPos[CDC_TOP], &bottom = info.nBorderPos[CDC_BOTTOM];
     const int nLeast = WholeSamples(info, page.LeastHeight());
     if (rd(HeightBetween(info.nBorderPos, slant)) < nLeast)
         return false;
@@ -150,8 +152,8 @@ bool FinishEnds(PageGeometry &page, const PerBorder<int> &shifts)
         return true;
 
     AddExtraCropAtEnds(info, slant, nLeast);
-    top = InSource(info, top);
-    bottom = InSource(info, bottom);
+    info.nCutPos[CDC_TOP] = InSource(info, top);
+    info.nCutPos[CDC_BOTTOM] = InSource(info, bottom);
     return true;
 }
 
@@ -177,7 +179,7 @@ bool FinishSides(PageGeometry &page, const PerBorder<int> &shifts)
 {
     CDCInfo &info = page.bank.info;
     const Slant &slant = page.search.slant;
-    CDCPoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
+    SamplePoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
     const int nLeast = WholeSamples(info, page.LeastWidth());
     if (rd(WidthBetween(info.nBorderPos, slant)) < nLeast)
         return false;
@@ -191,8 +193,8 @@ bool FinishSides(PageGeometry &page, const PerBorder<int> &shifts)
     }
 
     AddExtraCropAtSides(info, slant, nLeast);
-    left = InSource(info, left);
-    right = InSource(info, right);
+    info.nCutPos[CDC_LEFT] = InSource(info, left);
+    info.nCutPos[CDC_RIGHT] = InSource(info, right);
     return true;
 }
 
@@ -201,55 +203,100 @@ void AskForBottomCorner(PageGeometry &page)
     if (page.request.nCDCUseCSBank)
         return;
     QM_LOG_AS(LOG_VALUES, "cdcCropDeskew", "cdcFindBottomCorner\n");
-    page.RequestHeightLast = cdcFindBottomCorner(page.bank.info.nBorderPos, page.search.slant.dAngle,
+    page.RequestHeightLast = cdcFindBottomCorner(page.bank.info.nCutPos, page.search.slant.dAngle,
                                                  page.bank.in.Resolutions(), page.request.nWidth, page.request.nHeight);
 }
 
-// ---- A rear that refers to its front
+// ---- A rear that is cut like its front
+
+SamplePoint Trimmed(const PageGeometry &page, CDCBorder border, SamplePoint point)
+{
+    (border == CDC_TOP ? point.y : point.x) += TrimOf(page.bank.info) - ShadowShift(page, border, point);
+    return point;
+}
+
+// Where the rear's own top or left border lies. One that it does not show is taken from the front; within a carrier
+// sheet that one is trimmed like the rear's own.
+SamplePoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, SamplePoint mirrored)
+{
+    return Trimmed(page, border, page.search.nSideFound[border] ? page.bank.info.nBorderPos[border] : mirrored);
+}
+
+CDCPoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, CDCPoint mirrored)
+{
+    const CDCInfo &info = page.bank.info;
+    return page.search.nSideFound[border] ? InSource(info, Trimmed(page, border, info.nBorderPos[border])) : mirrored;
+}
+
+// What the mirroring needs to know of samples or of source pixels.
+template <class AnySlant> struct Frame {
+    int nWidth; // of the scan
+    AnySlant slant;
+    float fScaleX, fScaleY; // of a sample
+};
 
 // The offset from the top left corner of the mirrored front to the rear's own. An offset of more than 0.4 inch is taken
 // for an error and counts as 0.
-CDCPoint OffsetOfRear(PageGeometry &page, const Points &mirrored)
+template <class Point, class AnySlant>
+Point OffsetOfRear(const PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
 {
-    CDCInfo &info = page.bank.info;
     const PerBorder<bool> &found = page.search.nSideFound;
     if (!found[CDC_TOP] && !found[CDC_LEFT])
         return {};
-    Points &own = info.nBorderPos;
-    for (const CDCBorder border : {CDC_TOP, CDC_LEFT})
-        if (!found[border])
-            own[border] = mirrored[border];
-    own[CDC_TOP].y += TrimOf(info) - ShadowShift(page, CDC_TOP);
-    own[CDC_LEFT].x += TrimOf(info) - ShadowShift(page, CDC_LEFT);
-    if (!page.request.nCDCUseCSBank) // the front's points are source pixels already
-        for (const CDCBorder border : {CDC_TOP, CDC_LEFT})
-            own[border] = found[border] ? InSource(info, own[border]) : mirrored[border];
-
-    const PixelSlant slant(page.search.slant.dAngle,
-                           page.request.nCDCUseCSBank ? CDC_SAMPLE_DPI : page.bank.in.Resolutions());
-    const CDCPoint rear = TopLeftCorner(own[CDC_TOP], own[CDC_LEFT], slant);
-    const CDCPoint front = TopLeftCorner(mirrored[CDC_TOP], mirrored[CDC_LEFT], slant);
-    const auto Believed = [&](int nOffset, float fSourceScale) {
-        const float fScale = page.request.nCDCUseCSBank ? 1 : fSourceScale;
-        return std::abs(nOffset) > tr(fScale * 0.4f * float(info.SampleResolution) + 0.5f) ? 0 : nOffset;
+    const Point rear = TopLeftCorner(OwnOrMirrored(page, CDC_TOP, mirrored[CDC_TOP]),
+                                     OwnOrMirrored(page, CDC_LEFT, mirrored[CDC_LEFT]), frame.slant);
+    const Point front = TopLeftCorner(mirrored[CDC_TOP], mirrored[CDC_LEFT], frame.slant);
+    const auto Believed = [&](int nOffset, float fScale) {
+        const int nMost = tr(fScale * 0.4f * float(page.bank.info.SampleResolution) + 0.5f);
+        return std::abs(nOffset) > nMost ? 0 : nOffset;
     };
-    return {Believed(rear.x - front.x, info.fScaleX), Believed(rear.y - front.y, info.fScaleY)};
+    return {Believed(rear.x - front.x, frame.fScaleX), Believed(rear.y - front.y, frame.fScaleY)};
+}
+
+template <class Point, class AnySlant>
+PerBorder<Point> Mirrored(PageGeometry &page, const CDCFrontCut<Point> &front, const Frame<AnySlant> &frame)
+{
+    PerBorder<Point> points = front.borders;
+    std::swap(points[CDC_LEFT], points[CDC_RIGHT]);
+    for (Point &point : points)
+        point.x = frame.nWidth - point.x;
+    const Point offset = OffsetOfRear(page, points, frame);
+    for (Point &point : points)
+        point = {point.x + offset.x, point.y + offset.y};
+    CDCInfo &info = page.bank.info;
+    info.dBottomGap = front.dBottomGap - offset.y / (info.SampleResolution * double(frame.fScaleY));
+    return points;
+}
+
+// The middle of each border of the first guess, on the lines through the middle of the scan.
+template <class Point>
+void TakeGuess(const PageGeometry &page, Point middle, float fScaleX, float fScaleY, PerBorder<Point> &points)
+{
+    const CDCInfo &info = page.bank.info;
+    if (!page.bEndsFinished) {
+        points[CDC_TOP] = {middle.x, tr(float(info.nDocPos_Top) * fScaleY)};
+        points[CDC_BOTTOM] = {middle.x, tr(float(info.nDocPos_Bottom) * fScaleY)};
+    }
+    if (!page.bSidesFinished) {
+        points[CDC_LEFT] = {tr(float(info.nDocPos_Left) * fScaleX), middle.y};
+        points[CDC_RIGHT] = {tr(float(info.nDocPos_Right) * fScaleX), middle.y};
+    }
 }
 
 } // namespace
 
-CDCPoint InSource(const CDCInfo &info, CDCPoint sample)
+CDCPoint InSource(const CDCInfo &info, SamplePoint sample)
 {
     return {tr(float(sample.x) * info.fScaleX + 0.5f), tr(float(sample.y - info.nJunctionRow) * info.fScaleY + 0.5f)};
 }
 
-double WidthBetween(const PerBorder<CDCPoint> &points, const Slant &slant)
+double WidthBetween(const PerBorder<SamplePoint> &points, const Slant &slant)
 {
     return (points[CDC_RIGHT].y - points[CDC_LEFT].y) * slant.dSin +
            (points[CDC_RIGHT].x - points[CDC_LEFT].x) * slant.dCos;
 }
 
-double HeightBetween(const PerBorder<CDCPoint> &points, const Slant &slant)
+double HeightBetween(const PerBorder<SamplePoint> &points, const Slant &slant)
 {
     return (points[CDC_BOTTOM].y - points[CDC_TOP].y) * slant.dCos -
            (points[CDC_BOTTOM].x - points[CDC_TOP].x) * slant.dSin;
@@ -267,7 +314,7 @@ bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, dou
 
 void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast)
 {
-    CDCPoint &top = info.nBorderPos[CDC_TOP], &bottom = info.nBorderPos[CDC_BOTTOM];
+    SamplePoint &top = info.nBorderPos[CDC_TOP], &bottom = info.nBorderPos[CDC_BOTTOM];
     const int nExtraTop = WholeSamples(info, info.ExtraCrop[CDC_TOP]),
               nExtraBottom = WholeSamples(info, info.ExtraCrop[CDC_BOTTOM]);
     if (bottom.y + nExtraBottom - (top.y - nExtraTop) >= nLeast) {
@@ -284,7 +331,7 @@ void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast)
 
 void AddExtraCropAtSides(CDCInfo &info, const Slant &slant, int nLeast)
 {
-    CDCPoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
+    SamplePoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
     const int nExtraLeft = WholeSamples(info, info.ExtraCrop[CDC_LEFT]),
               nExtraRight = WholeSamples(info, info.ExtraCrop[CDC_RIGHT]);
     if (right.x - left.x + nExtraRight + nExtraLeft >= nLeast) {
@@ -300,7 +347,7 @@ int FinishOwnBorders(PageGeometry &page)
 {
     PerBorder<int> shifts;
     for (const CDCBorder border : CDC_BORDERS)
-        shifts[border] = ShadowShift(page, border);
+        shifts[border] = ShadowShift(page, border, page.bank.info.nBorderPos[border]);
     if (IsCardWithShadow(page.bank.Backing(), page.search, 0.45) || page.bank.info.CutsDarkBorders())
         if (const int nMessage = CutDarkBorders(page, shifts); nMessage < MSG_SUCCESS)
             return nMessage;
@@ -321,41 +368,33 @@ int FinishOwnBorders(PageGeometry &page)
 void MirrorFrontBorders(PageGeometry &page)
 {
     CDCInfo &info = page.bank.info;
-    const bool bInSamples = page.request.nCDCUseCSBank;
-    Points points = info.nFrontBorderPos;
-    std::swap(points[CDC_LEFT], points[CDC_RIGHT]);
-    for (CDCPoint &point : points)
-        point.x = (bInSamples ? info.SampleWidth : page.request.nWidth) - point.x;
-    const CDCPoint offset = OffsetOfRear(page, points);
-    for (CDCPoint &point : points)
-        point = {point.x + offset.x, point.y + offset.y};
-
-    info.nBorderPos = points;
-    info.dBottomGap = info.dFrontBottomGap - offset.y / (info.SampleResolution * (bInSamples ? 1.0 : info.fScaleY));
-    if (bInSamples)
-        info.nCSPosAfterBottom = points;
+    const CDCFront &front = page.bank.front;
+    if (page.request.nCDCUseCSBank) {
+        info.nBorderPos = info.nCSPosAfterBottom =
+            Mirrored(page, front.outline, Frame<Slant>{info.SampleWidth, page.search.slant, 1, 1});
+        return;
+    }
+    const PixelSlant slant(page.search.slant.dAngle, page.bank.in.Resolutions());
+    info.nCutPos =
+        Mirrored(page, front.document, Frame<PixelSlant>{page.request.nWidth, slant, info.fScaleX, info.fScaleY});
     AskForBottomCorner(page);
 }
 
 void FallBackToGuess(PageGeometry &page)
 {
     CDCInfo &info = page.bank.info;
-    const bool bInSamples = page.request.nCDCUseCSBank;
-    const float fScaleX = bInSamples ? 1 : info.fScaleX, fScaleY = bInSamples ? 1 : info.fScaleY;
-    const int xMiddle = bInSamples ? tr(float(page.request.nWidth) / info.fScaleX * 0.5f) : page.request.nWidth / 2;
-    const int yMiddle = bInSamples ? tr(float(page.request.nHeight) / info.fScaleY * 0.5f) : page.request.nHeight / 2;
-    if (!page.bEndsFinished) {
-        info.nBorderPos[CDC_TOP] = {xMiddle, tr(float(info.nDocPos_Top) * fScaleY)};
-        info.nBorderPos[CDC_BOTTOM] = {xMiddle, tr(float(info.nDocPos_Bottom) * fScaleY)};
+    const int nWidth = page.request.nWidth, nHeight = page.request.nHeight;
+    if (!page.bEndsFinished)
         info.dBottomGap = 0;
+    if (!page.request.nCDCUseCSBank) {
+        TakeGuess<CDCPoint>(page, {nWidth / 2, nHeight / 2}, info.fScaleX, info.fScaleY, info.nCutPos);
+        return;
     }
-    if (!page.bSidesFinished) {
-        info.nBorderPos[CDC_LEFT] = {tr(float(info.nDocPos_Left) * fScaleX), yMiddle};
-        info.nBorderPos[CDC_RIGHT] = {tr(float(info.nDocPos_Right) * fScaleX), yMiddle};
-        if (bInSamples)
-            for (Points *pStage : StageCopies(info))
-                *pStage = info.nBorderPos;
-    }
+    TakeGuess<SamplePoint>(page, {tr(float(nWidth) / info.fScaleX * 0.5f), tr(float(nHeight) / info.fScaleY * 0.5f)}, 1,
+                           1, info.nBorderPos);
+    if (!page.bSidesFinished)
+        for (Points *pStage : StageCopies(info))
+            *pStage = info.nBorderPos;
 }
 
 int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, Resolution resolution, int nWidth,

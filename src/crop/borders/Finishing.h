@@ -29,11 +29,11 @@ void MirrorFrontBorders(PageGeometry &page);
 // Gives the borders that are not finished the position of the first guess.
 void FallBackToGuess(PageGeometry &page);
 
-// ---- Steps that also finish a document within a carrier sheet. The points are samples.
+// ---- Steps that also finish a document within a carrier sheet
 
-double WidthBetween(const PerBorder<CDCPoint> &points, const Slant &slant);
-double HeightBetween(const PerBorder<CDCPoint> &points, const Slant &slant);
-CDCPoint InSource(const CDCInfo &info, CDCPoint sample);
+double WidthBetween(const PerBorder<SamplePoint> &points, const Slant &slant);
+double HeightBetween(const PerBorder<SamplePoint> &points, const Slant &slant);
+CDCPoint InSource(const CDCInfo &info, SamplePoint sample);
 
 // Whether the document is a bright card on a light backing, which is thick enough to cast a dark shadow. Where there is
 // no region plane, at least the share dLeastInBox of the box round its four points must be bright.
@@ -44,6 +44,8 @@ bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, dou
 void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast);
 void AddExtraCropAtSides(CDCInfo &info, const Slant &slant, int nLeast);
 
-void LogBorderPoints(const LogForm &form, const CDCInfo &info, const char *szStage,
+// Of samples or of source pixels.
+template <class Point>
+void LogBorderPoints(const LogForm &form, const PerBorder<Point> &points, const char *szStage,
                      std::initializer_list<CDCBorder> borders = {CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM});
 } // namespace crop

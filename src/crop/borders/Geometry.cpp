@@ -60,19 +60,14 @@ bool MeasureSkew(const PageGeometry &page, double *pdAngle)
 // With DoDeskewReferFront a rear takes the angle of its front, with the opposite sign, if one was found there.
 Slant FindSkew(const PageGeometry &page)
 {
-    CDCInfo &info = page.bank.info;
-    const CDCIn &in = page.bank.in;
-    if (in.nIsNewDoc)
-        info.nReferFrontSide = CDC_FRONT;
-    if (info.DoDeskewReferFront ? info.nReferFrontSide == int(in.IsRearSide) : in.nIsNewDoc)
-        info.nFrontDoGetAngle = 0;
-    if (info.DoDeskewReferFront && std::exchange(info.nFrontDoGetAngle, 0))
-        return Slant(-info.side[CDC_FRONT].dSkewAngle);
-
+    CDCStateBank &bank = page.bank;
+    const bool bRear = bank.in.IsRearSide;
+    if (bRear && bank.info.DoDeskewReferFront && bank.front.bHasSkew)
+        return Slant(-bank.info.side[CDC_FRONT].dSkewAngle);
     double dAngle = 0;
     const bool bFound = MeasureSkew(page, &dAngle);
-    if (info.DoDeskewReferFront && !in.IsRearSide && (in.nIsNewDoc || info.nReferFrontSide != CDC_FRONT))
-        info.nFrontDoGetAngle = bFound;
+    if (!bRear)
+        bank.front.bHasSkew = bFound;
     return Slant(dAngle);
 }
 
@@ -175,7 +170,7 @@ void ClearBesideSide(const PageGeometry &page, double dGap)
     const double dSteep = tr(dRows) > 0 ? std::atan(dRows / info.SampleWidth) * 57.2957805 : 1.0;
     if (std::abs(dAngle) <= dSteep)
         return;
-    const CDCPoint side = info.nBorderPos[dAngle > 0 ? CDC_LEFT : CDC_RIGHT];
+    const SamplePoint side = info.nBorderPos[dAngle > 0 ? CDC_LEFT : CDC_RIGHT];
     QM_LOG(GEOMETRY, "cdcRemoveEdgeSide\n");
     cdcRemoveEdgeSide(info.Edges(), dAngle, side.x, side.y + tr(GAP_KEPT * info.SampleResolution));
 }
@@ -188,7 +183,7 @@ int ColumnOfGap(const PageGeometry &page)
     const CDCInfo &info = page.bank.info;
     const int nInch = info.SampleResolution, nWidth = info.SampleWidth, xMiddle = nWidth / 2;
     const double dSlope = page.search.slant.dSlope;
-    const CDCPoint left = info.nBorderPos[CDC_LEFT], right = info.nBorderPos[CDC_RIGHT];
+    const SamplePoint left = info.nBorderPos[CDC_LEFT], right = info.nBorderPos[CDC_RIGHT];
     if (3 * nInch >= xMiddle)
         return xMiddle;
     if (page.search.slant.dAngle > 0)
@@ -224,11 +219,6 @@ bool SidesComeFromCorners(const PageGeometry &page)
     return !page.bank.Backing().nDoDetectHorizontal && page.request.nCropWithCornersT && page.request.nCropWithCornersB;
 }
 
-bool MirrorsFront(const PageGeometry &page)
-{
-    return page.bank.info.DoCropReferFront && page.bank.in.IsRearSide && page.bank.info.nReferFrontSide == CDC_FRONT;
-}
-
 int SearchSides(PageGeometry &page)
 {
     CDCInfo &info = page.bank.info;
@@ -239,7 +229,8 @@ int SearchSides(PageGeometry &page)
     }
     const SideLimits limits = SideLimitsOf(page);
     QM_LOG(GEOMETRY, "cdcCroppingLeft\n");
-    if (const int nMessage = cdcCroppingLeft(page.search, limits); nMessage < MSG_SUCCESS || MirrorsFront(page))
+    if (const int nMessage = cdcCroppingLeft(page.search, limits);
+        nMessage < MSG_SUCCESS || page.bank.TakesAfterFront())
         return nMessage;
     QM_LOG(GEOMETRY, "cdcCroppingRight\n");
     return cdcCroppingRight(page.search, limits);
@@ -262,8 +253,8 @@ int SearchBottomOfCarrierSheet(PageGeometry &page, const PerBorder<bool> &foundB
     info.nCSPosAfterBottom = info.nBorderPos;
 
     for (const CDCBorder side : {CDC_LEFT, CDC_RIGHT}) {
-        CDCPoint &point = info.nBorderPos[side];
-        const CDCPoint afterTop = info.nCSPosAfterTop[side];
+        SamplePoint &point = info.nBorderPos[side];
+        const SamplePoint afterTop = info.nCSPosAfterTop[side];
         if (!search.nSideFound[side]) {
             point.x = afterTop.x;
             search.nSideFound[side] = foundAfterTop[side];
@@ -300,8 +291,8 @@ int FindBorders(PageGeometry &page)
         return nMessage;
     if (bCarrierSheet && SidesComeFromCorners(page))
         info.nCSPosBeforeTop = info.nBorderPos;
-    LogBorderPoints(GEOMETRY, info, "Ing", {CDC_TOP, CDC_LEFT, CDC_RIGHT});
-    if (MirrorsFront(page)) {
+    LogBorderPoints(GEOMETRY, info.nBorderPos, "Ing", {CDC_TOP, CDC_LEFT, CDC_RIGHT});
+    if (page.bank.TakesAfterFront()) {
         MirrorFrontBorders(page);
         return MSG_SUCCESS;
     }
@@ -310,7 +301,7 @@ int FindBorders(PageGeometry &page)
     QM_LOG(GEOMETRY, "cdcCroppingBottom\n");
     const int nMessage = bCarrierSheet ? SearchBottomOfCarrierSheet(page, foundBeforeTop)
                                        : cdcCroppingBottom(search, EndLimitsOf(page, CDC_BOTTOM));
-    LogBorderPoints(GEOMETRY, info, "Ing", {CDC_BOTTOM});
+    LogBorderPoints(GEOMETRY, info.nBorderPos, "Ing", {CDC_BOTTOM});
     return nMessage < MSG_SUCCESS ? nMessage : FinishOwnBorders(page);
 }
 
@@ -326,16 +317,32 @@ int FindBordersKeepingEdges(PageGeometry &page)
     return nMessage;
 }
 
+// The borders as they stand in the end, for the log and for a rear.
+template <class Point>
+void LeaveCut(const CDCStateBank &bank, const PerBorder<Point> &borders, CDCFrontCut<Point> &front)
+{
+    LogBorderPoints(GEOMETRY, borders, "Out");
+    if (!bank.LeavesCutForRear())
+        return;
+    front.borders = borders;
+    front.dBottomGap = bank.info.dBottomGap;
+}
+
 } // namespace
 
-void LogBorderPoints(const LogForm &form, const CDCInfo &info, const char *szStage,
+template <class Point>
+void LogBorderPoints(const LogForm &form, const PerBorder<Point> &points, const char *szStage,
                      std::initializer_list<CDCBorder> borders)
 {
     for (const CDCBorder border : borders) {
-        QM_LOG(form, "%s: Cropping-Info->nBorderPos_%c_X=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].x);
-        QM_LOG(form, "%s: Cropping-Info->nBorderPos_%c_Y=%d\n", szStage, "TLRB"[border], info.nBorderPos[border].y);
+        QM_LOG(form, "%s: Cropping-Info->nBorderPos_%c_X=%d\n", szStage, "TLRB"[border], points[border].x);
+        QM_LOG(form, "%s: Cropping-Info->nBorderPos_%c_Y=%d\n", szStage, "TLRB"[border], points[border].y);
     }
 }
+template void LogBorderPoints(const LogForm &, const PerBorder<SamplePoint> &, const char *,
+                              std::initializer_list<CDCBorder>);
+template void LogBorderPoints(const LogForm &, const PerBorder<CDCPoint> &, const char *,
+                              std::initializer_list<CDCBorder>);
 
 GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
 {
@@ -350,7 +357,7 @@ GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
         QM_LOG(LOG_API, "Warning!! Too small document.\n");
 
     CDCSideResults &results = bank.Results();
-    results.nErrorFlag = nMessage != MSG_SUCCESS || (MirrorsFront(page) && info.side[CDC_FRONT].nErrorFlag);
+    results.nErrorFlag = nMessage != MSG_SUCCESS || (bank.TakesAfterFront() && info.side[CDC_FRONT].nErrorFlag);
     results.dSkewAngle = results.nErrorFlag ? 0 : page.search.slant.dAngle;
     if (results.nErrorFlag) {
         FallBackToGuess(page);
@@ -358,12 +365,11 @@ GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request)
         info.pROI = nullptr;
         info.pROIOrigin = nullptr;
     }
-    if (info.DoCropReferFront && !bank.in.IsRearSide) {
-        info.nFrontBorderPos = info.nBorderPos;
-        info.dFrontBottomGap = info.dBottomGap;
-    }
     QM_LOG(GEOMETRY, "Out: Deskewing-Angle=%f\n", results.dSkewAngle);
-    LogBorderPoints(GEOMETRY, info, "Out");
+    if (request.nCDCUseCSBank)
+        LeaveCut(bank, info.nBorderPos, bank.front.outline);
+    else
+        LeaveCut(bank, info.nCutPos, bank.front.document);
     QM_LOG(GEOMETRY, "Out: RequestHeightLast=%d\n", page.RequestHeightLast);
     QM_LOG(LOG_INNER, "MSGOut: %d\n", nMessage);
     return {nMessage, page.RequestHeightLast};

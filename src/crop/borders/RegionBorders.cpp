@@ -13,17 +13,17 @@ namespace
 constexpr double EDGE_RANGE = 0.02;        // inches: so near a mark a cell belongs to the edge
 constexpr int LEAST_SHADOW_THRESHOLD = 24; // on a darker backing a shadow cannot be told
 
-bool Holds(const ConstPage &plane, CDCPoint cell)
+bool Holds(const ConstPage &plane, SamplePoint cell)
 {
     return cell.x >= 0 && cell.x < plane.nWidth && cell.y >= 0 && cell.y < plane.nHeight;
 }
 
 // Whether a mark lies within EDGE_RANGE of the cell: in its row with bInRow, else in its column.
-bool IsNearMark(const RegionPlanes &planes, CDCPoint cell, bool bInRow)
+bool IsNearMark(const RegionPlanes &planes, SamplePoint cell, bool bInRow)
 {
     const int nReach = std::clamp(rd(planes.nResolution * EDGE_RANGE), 1, CDC_EDGE_FRAME) - 1;
     for (int i = -nReach; i <= nReach; ++i) {
-        const CDCPoint near = {cell.x + (bInRow ? i : 0), cell.y + (bInRow ? 0 : i)};
+        const SamplePoint near = {cell.x + (bInRow ? i : 0), cell.y + (bInRow ? 0 : i)};
         if (Holds(planes.edges, near) && (planes.edges.Row(near.y)[near.x] & planes.byEdgeMask))
             return true;
     }
@@ -40,9 +40,9 @@ struct Crossing {
     int Length() const { return IsColumn() ? planes.region.nHeight : planes.region.nWidth; }
     // From a row or column to its depth, and back.
     int Depth(int nAcross) const { return border == CDC_TOP || border == CDC_LEFT ? nAcross : Length() - 1 - nAcross; }
-    CDCPoint Cell(int nDepth) const
+    SamplePoint Cell(int nDepth) const
     {
-        return IsColumn() ? CDCPoint{nAlong, Depth(nDepth)} : CDCPoint{Depth(nDepth), nAlong};
+        return IsColumn() ? SamplePoint{nAlong, Depth(nDepth)} : SamplePoint{Depth(nDepth), nAlong};
     }
     std::uint8_t &Region(int nDepth) const { return planes.region.Row(Cell(nDepth).y)[Cell(nDepth).x]; }
     bool IsEdge(int nDepth) const { return IsNearMark(planes, Cell(nDepth), IsColumn()); }
@@ -63,10 +63,10 @@ void ClearUpToEdge(const Crossing &crossing, int nLine)
 }
 
 // Clears the first neighbour that the outside can flow into.
-bool FlowOn(const RegionPlanes &planes, CDCPoint from, CDCPoint *pTo)
+bool FlowOn(const RegionPlanes &planes, SamplePoint from, SamplePoint *pTo)
 {
-    for (const CDCPoint step : {CDCPoint{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
-        const CDCPoint to = {from.x + step.x, from.y + step.y};
+    for (const SamplePoint step : {SamplePoint{-1, 0}, {1, 0}, {0, -1}, {0, 1}}) {
+        const SamplePoint to = {from.x + step.x, from.y + step.y};
         if (Holds(planes.region, to) && planes.region.Row(to.y)[to.x] != REGION_OUTSIDE &&
             !IsNearMark(planes, to, true) && !IsNearMark(planes, to, false)) {
             planes.region.Row(to.y)[to.x] = REGION_OUTSIDE;
@@ -79,11 +79,11 @@ bool FlowOn(const RegionPlanes &planes, CDCPoint from, CDCPoint *pTo)
 
 // A depth-first flood fill with a stack of limited size. When the stack is full a cell is cleared but not followed, so
 // the order of the steps affects the result.
-void FlowFrom(const RegionPlanes &planes, CDCPoint source, CDCPoint *pPath, int nLongestPath)
+void FlowFrom(const RegionPlanes &planes, SamplePoint source, SamplePoint *pPath, int nLongestPath)
 {
     pPath[0] = source;
     for (int nLast = 0; nLast >= 0;) {
-        CDCPoint next;
+        SamplePoint next;
         if (!FlowOn(planes, pPath[nLast], &next))
             --nLast;
         else if (nLast < nLongestPath)
@@ -113,9 +113,9 @@ int FillOutside(const RegionPlanes &planes)
 {
     const Page &region = planes.region;
     const int nLongestPath = 4 * planes.nResolution * planes.nResolution;
-    const Buffer<CDCPoint> path = MakeBufferRetry<CDCPoint>(nLongestPath + 1);
+    const Buffer<SamplePoint> path = MakeBufferRetry<SamplePoint>(nLongestPath + 1);
     if (!path)
-        return cdcNoMemory(LOG_HERE, (nLongestPath + 1) * sizeof(CDCPoint));
+        return cdcNoMemory(LOG_HERE, (nLongestPath + 1) * sizeof(SamplePoint));
     for (int y = 0; y < region.nHeight; ++y)
         for (int x = 0; x < region.nWidth; ++x)
             if (region.Row(y)[x] == REGION_OUTSIDE && !(planes.edges.Row(y)[x] & planes.byEdgeMask))
@@ -138,7 +138,7 @@ void FillShadows(const Page &region, const RegionShadows &shadows)
 
 } // namespace
 
-void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<CDCPoint> &points,
+void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<SamplePoint> &points,
                       double dSlope)
 {
     QM_LOG(LOG_VALUES, "In\n");
@@ -147,7 +147,7 @@ void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide,
     for (const CDCBorder border : CDC_BORDERS) {
         if (!doSide[border])
             continue;
-        const CDCPoint point = points[border];
+        const SamplePoint point = points[border];
         if (IsTopOrBottom(border))
             for (int x = 0; x < planes.region.nWidth; ++x)
                 ClearUpToEdge({planes, border, x}, point.y + Stray(x - point.x));

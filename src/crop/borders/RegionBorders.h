@@ -17,7 +17,7 @@ struct RegionPlanes {
 
 // On the chosen borders clears the region from the rim up to the edge of the document, which is looked for from the
 // line through the border's point: outwards where marks reach beyond it, then inwards through the first mark.
-void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<CDCPoint> &points,
+void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<SamplePoint> &points,
                       double dSlope);
 
 // What is darker than the threshold next to the outside is shadow, up to these widths (negative, or 0 for none).

@@ -1,4 +1,4 @@
-// The skew of a page in the forms that its geometry computes with.
+// The skew of a page in the forms that its geometry computes with: Slant for samples, PixelSlant for source pixels.
 #pragma once
 
 #include "crop/engine/Records.h"
@@ -44,12 +44,18 @@ inline CDCPoint TopLeftCorner(CDCPoint top, CDCPoint left, const PixelSlant &sla
             tr(left.y * dSin2 + top.y * dCos2 + (left.x - top.x) * slant.dCos * slant.dSinY)};
 }
 
+inline SamplePoint TopLeftCorner(SamplePoint top, SamplePoint left, const Slant &slant)
+{
+    const auto [x, y] = TopLeftCorner(CDCPoint{top.x, top.y}, CDCPoint{left.x, left.y}, {slant.dAngle, CDC_SAMPLE_DPI});
+    return {x, y};
+}
+
 // The sideways offset of a slanted line after so many cells, computed with 12 bits of fraction.
 class LineShift
 {
   public:
     explicit LineShift(double dSlope) : m_llSlope(rd(dSlope * 4096)) {}
-    int operator()(int nCells) const { return int((nCells * m_llSlope + 2048) >> 12); }
+    int operator()(int nCells) const { return tr((nCells * m_llSlope + 2048) >> 12); }
 
   private:
     std::int64_t m_llSlope;

@@ -1,9 +1,7 @@
 // In a run of sheets the map of one shows the end of the sheet before and the beginning of the next. Their marks are
 // cleared along slanted lines before the borders are searched.
+#include "crop/borders/Slant.h"
 #include "crop/edges/Edges.h"
-#include "crop/engine/Common.h"
-
-#include <cmath>
 
 namespace crop
 {
@@ -15,14 +13,6 @@ constexpr double LEVEL_BELOW = 1, STEEP_FROM = 25; // degrees
 // The gap between two sheets is sought in blocks of columns. A row of a block is busy with more than so many marks.
 constexpr int BLOCK_WIDTH = 12, QUIET_MARKS = 4;
 constexpr int CUT_ABOVE_GAP = 8; // rows
-
-// With 12 bits of fraction.
-struct Slope {
-    int nPerCell;
-
-    explicit Slope(double dSlope) : nPerCell(rd(dSlope * 4096)) {}
-    int Over(int nCells) const { return tr((std::int64_t(nCells) * nPerCell + 2048) >> 12); }
-};
 
 double Tangent(double dAngle)
 {
@@ -43,9 +33,9 @@ void Clear(const Page &map, int xFrom, int xTo, int yFrom, int yTo)
 struct LastBottom {
     double dAngle;
     int nLeftRow, nLimitRow;
-    Slope slope{Tangent(-dAngle)};
+    LineShift slope{Tangent(-dAngle)};
 
-    int RowAt(int x) const { return std::min(nLeftRow + slope.Over(x), nLimitRow); }
+    int RowAt(int x) const { return std::min(nLeftRow + slope(x), nLimitRow); }
 };
 
 // Under a steep sheet the next one begins beside its lowest corner, so no more is cleared than lies within its side.
@@ -53,26 +43,26 @@ void ClearSteepSheet(const Page &map, const LastBottom &bottom)
 {
     const int xCorner = tr((bottom.nLimitRow - bottom.nLeftRow) / Tangent(-bottom.dAngle));
     const double dCosine = std::cos(std::abs(bottom.dAngle) * CDC_RADIANS);
-    const Slope widening(1 / (dCosine * dCosine));
+    const LineShift widening(1 / (dCosine * dCosine));
     if (bottom.dAngle > 0) {
         for (int x = 1; x < map.nWidth; ++x)
-            Clear(map, x - widening.Over(x - xCorner), x, bottom.RowAt(x), bottom.RowAt(x - 1));
+            Clear(map, x - widening(x - xCorner), x, bottom.RowAt(x), bottom.RowAt(x - 1));
         Clear(map, 0, map.nWidth, 0, bottom.RowAt(map.nWidth - 1));
     } else {
         Clear(map, 0, map.nWidth, 0, bottom.RowAt(0));
         for (int x = 0; x < map.nWidth; ++x)
-            Clear(map, x, x + widening.Over(xCorner - x), x ? bottom.RowAt(x - 1) + 1 : bottom.RowAt(0),
+            Clear(map, x, x + widening(xCorner - x), x ? bottom.RowAt(x - 1) + 1 : bottom.RowAt(0),
                   bottom.RowAt(x) + 1);
     }
 }
 
 // The largest number of busy rows in any block of the band that begins in row y. The count stops once it is too large.
-int BusiestBlock(const ConstPage &map, const GapSearch &search, Slope slope, int y)
+int BusiestBlock(const ConstPage &map, const GapSearch &search, LineShift slope, int y)
 {
     const int nBlocks = (map.nWidth - BLOCK_WIDTH + 1) / BLOCK_WIDTH;
     int nMost = 0;
     for (int x = 0; x < nBlocks * BLOCK_WIDTH && nMost <= search.nMaxBusyRows; x += BLOCK_WIDTH) {
-        const int yTop = y + slope.Over(x - search.nCentreX);
+        const int yTop = y + slope(x - search.nCentreX);
         int nBusy = 0;
         for (int yRow = std::max(yTop, 0); yRow < std::min(yTop + search.nWindowRows, map.nHeight); ++yRow) {
             const std::uint8_t *pBlock = map.Row(yRow) + x;
@@ -84,7 +74,7 @@ int BusiestBlock(const ConstPage &map, const GapSearch &search, Slope slope, int
     return nMost;
 }
 
-int FindCutRow(const ConstPage &map, const GapSearch &search, Slope slope)
+int FindCutRow(const ConstPage &map, const GapSearch &search, LineShift slope)
 {
     if (map.nWidth < 2 * BLOCK_WIDTH - 1)
         return search.nFallbackRow;
@@ -118,10 +108,10 @@ void cdcSeekAndRemoveEdgeBottom(const Page &map, const GapSearch &search)
     LogScope scope(LOG_VALUES, LOG_HERE);
     if (search.nSearchRows <= search.nWindowRows)
         return;
-    const Slope slope(Tangent(-search.dAngle));
+    const LineShift slope(Tangent(-search.dAngle));
     const int nCutRow = FindCutRow(map, search, slope);
     for (int x = 0; x < map.nWidth; ++x) {
-        const int nDrop = x < search.nCentreX ? -slope.Over(search.nCentreX - x) : slope.Over(x - search.nCentreX);
+        const int nDrop = x < search.nCentreX ? -slope(search.nCentreX - x) : slope(x - search.nCentreX);
         Clear(map, x, x + 1, std::min(nCutRow + nDrop, map.nHeight - 1), map.nHeight);
     }
 }
@@ -129,10 +119,10 @@ void cdcSeekAndRemoveEdgeBottom(const Page &map, const GapSearch &search)
 void cdcRemoveEdgeSide(const Page &map, double dAngle, int nPosX, int nPosY)
 {
     LogScope scope(LOG_HELPERS, LOG_HERE);
-    const Slope slope(Tangent(dAngle));
+    const LineShift slope(Tangent(dAngle));
     const int xTop = rd(nPosX - nPosY * Tangent(dAngle));
     for (int y = 0; y < map.nHeight; ++y) {
-        const int x = xTop + slope.Over(y);
+        const int x = xTop + slope(y);
         Clear(map, dAngle > 0 ? 0 : x, dAngle > 0 ? x : map.nWidth, y, y + 1);
     }
 }

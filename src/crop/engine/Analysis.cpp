@@ -36,7 +36,7 @@ CDCTunedOptions OptionsAsGiven(const CDCContSettings &settings, const CDCContSid
 // Whether this is a rear whose front was not the page analysed last. It is then cut and turned by its own edges.
 bool LacksFront(const CDCStateBank &bank, const CDCContSideSettings &side)
 {
-    return side.nIsRearSide && bank.info.waitingSheet != side.nSheet;
+    return side.nIsRearSide && bank.front.nSheet != side.nSheet;
 }
 
 CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
@@ -117,8 +117,8 @@ int BeginPage(CDCStateBank &bank, CDCPage &page)
     cdcCheckModel(page.tuning, page.resolution, backing, page.options);
     QMCDCSetLFSBgColor(backing.nDoGetBackground, backing.backgroundVal);
     QMCDCSetLFSBgValues(backing.backgroundWBCbStep, backing.backgroundWBCrStep);
-    if (LacksFront(bank, page.side))
-        bank.info.nFrontDoGetAngle = 0;
+    if (!page.side.nIsRearSide || LacksFront(bank, page.side))
+        bank.front = {};
     if (const int nMessage = cdcSetScanInfo(bank, ScanInfoOf(bank, page)); nMessage != MSG_SUCCESS)
         return nMessage;
     cdcSetPaddingInfo(bank.bg, page.settings.padding);
@@ -144,23 +144,26 @@ int FindBorders(CDCStateBank &bank, const CDCPage &page, CDCContResult &result)
     return geometry.nMessage;
 }
 
-void TurnPointsIntoSource(CDCInfo &info)
+// The outline of a carrier sheet, whose borders are searched on in samples.
+void CutAtOutline(CDCInfo &info)
 {
-    for (CDCPoint &point : info.nBorderPos)
-        point = {rd(float(point.x) * info.fScaleX), rd(float(point.y - info.nJunctionRow) * info.fScaleY)};
+    for (const CDCBorder border : CDC_BORDERS) {
+        const SamplePoint point = info.nBorderPos[border];
+        info.nCutPos[border] = {rd(float(point.x) * info.fScaleX),
+                                rd(float(point.y - info.nJunctionRow) * info.fScaleY)};
+    }
 }
 
 int SetWindow(CDCStateBank &bank, const CDCPage &page, CDCContResult &result)
 {
-    const PerBorder<CDCPoint> pointsAsFound = bank.info.nBorderPos;
-    if (cdcEngine().nCDCUseCSBank) // there they are samples, for the search within the sheet
-        TurnPointsIntoSource(bank.info);
+    const bool bOutline = cdcEngine().nCDCUseCSBank;
+    if (bOutline)
+        CutAtOutline(bank.info);
     else
         cdcPrepareCardSearch(bank);
     const int nMessage =
         cdcGetOutputImageSize(bank, page.settings.lOrientationAngle, page.rows.nWidth, page.rows.nHeight);
-    bank.info.nBorderPos = pointsAsFound;
-    ShareOutputSize(bank, bank.out.front, bank.info.nReferFrontSide);
+    ShareOutputSize(bank, bOutline ? bank.front.outline.output : bank.front.document.output);
 
     result.origin = cdcOriginInSource(bank);
     result.nOutWidth = bank.out.OutWidth;
@@ -219,7 +222,7 @@ bool cdcCropsWithinImage(const CDCContSettings &settings, const char *szEntry)
 void cdcPrepareCardSearch(CDCStateBank &bank)
 {
     CDCInfo &info = bank.info;
-    const PerBorder<CDCPoint> &points = info.nBorderPos;
+    const PerBorder<CDCPoint> &points = info.nCutPos;
     const double dLength = std::max(double(points[CDC_RIGHT].x - points[CDC_LEFT].x) / bank.in.XResolution,
                                     double(points[CDC_BOTTOM].y - points[CDC_TOP].y) / bank.in.YResolution);
     const bool bWithBorder = info.DetectDocType == CDCLFS_TaiwanIDwBorder;
@@ -252,11 +255,9 @@ CDCContResult QMCropDeskewCont_2D(const CDCContSettings &settings, const CDCCont
     result.nMessage = Analyse(bank, page, result);
 
     const bool bPaired = settings.options.DoCropReferFront || settings.options.DoDeskewReferFront;
-    if (bPaired)
-        bank.info.nReferFrontSide = side.nIsRearSide;
-    bank.info.waitingSheet.reset();
+    bank.front.nSheet.reset();
     if (bPaired && !side.nIsRearSide && result.nOutWidth > 0)
-        bank.info.waitingSheet = side.nSheet;
+        bank.front.nSheet = side.nSheet;
     CDCSideResults &results = bank.info.side[side.nIsRearSide];
     if (result.nOutWidth < 1 || result.nOutHeight < 1) {
         if (result.nMessage >= MSG_SUCCESS) {

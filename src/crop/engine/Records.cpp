@@ -177,13 +177,6 @@ int cdcSetScanInfo(CDCStateBank &bank, const CDCScanInfo &scan)
     return scope.Out(nMessage);
 }
 
-void cdcSetCSTerminateState(CDCInfo &info, int nState)
-{
-    if (info.DoDeskewReferFront || info.DoCropReferFront)
-        info.nCSTerminateState = nState;
-    QM_LOG(LOG_INNER, "Out\n");
-}
-
 void cdcResetInfo(CDCStateBank &bank, bool IsRearSide)
 {
     cdcDeletePage(bank);
@@ -197,10 +190,6 @@ void cdcResetInfo(CDCStateBank &bank, bool IsRearSide)
     bank.in.side[IsRearSide] = {};
 
     bank.info.side[IsRearSide] = {};
-    if (!IsRearSide) {
-        bank.info.nReferFrontSide = bank.info.nCSTerminateState = CDC_REAR;
-        bank.info.nFrontDoGetAngle = 0;
-    }
     QM_LOG(LOG_HELPERS, "cdcResetInfo: Out\n");
 }
 
@@ -231,7 +220,7 @@ void cdcDeleteDocInfo(CDCDocInfo &doc)
 
 void cdcDeleteOutputInfo(CDCOut &out)
 {
-    static_cast<CDCWindow &>(out) = {};
+    out = {};
     QM_LOG(LOG_DETAIL, "cdcDeleteOutputInfo: Out\n");
 }
 

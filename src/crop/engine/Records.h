@@ -1,4 +1,4 @@
-// All that the crop engine knows of the page in hand and of the run of sheets that it belongs to: five records, which
+// All that the crop engine knows of the page in hand and of the run of sheets that it belongs to: six records, which
 // make a bank. They own their buffers. Lengths are inches, angles degrees (positive where the top edge rises to the
 // right), positions source pixels unless they are said to be samples.
 //
@@ -28,7 +28,13 @@ constexpr bool IsTopOrBottom(CDCBorder border)
     return border == CDC_TOP || border == CDC_BOTTOM;
 }
 
+// A pixel of the source or of another full-size page.
 struct CDCPoint {
+    int x = 0, y = 0;
+};
+
+// A cell of the samples and of the planes that belong to them.
+struct SamplePoint {
     int x = 0, y = 0;
 };
 
@@ -202,10 +208,12 @@ struct CDCSamples {
 // Where the document is.
 struct CDCGeometry {
     int nDocPos_Top = -1, nDocPos_Left = -1, nDocPos_Right = -1, nDocPos_Bottom = -1; // a first guess, in samples
-    PerBorder<CDCPoint> nBorderPos; // a point on each border; samples during the search and in the carrier-sheet bank
-    double dBottomGap = 0;          // how far the bottom border was moved from the edge that was found
+    PerBorder<SamplePoint> nBorderPos; // a point on each border, while it is searched for
+    PerBorder<CDCPoint> nCutPos;       // and on the line at which the source is cut in the end
+    double dBottomGap = 0;             // how far the bottom border was moved from the edge that was found
     // Carrier-sheet bank: the left and right points as they stood at three stages of the search.
-    PerBorder<CDCPoint> nCSPosBeforeTop, nCSPosAfterTop, nCSPosAfterBottom;
+    PerBorder<SamplePoint> nCSPosBeforeTop, nCSPosAfterTop, nCSPosAfterBottom;
+    bool bInCarrierSheet = false; // there is a sheet round the document
 };
 
 // What one side's last page leaves for its next.
@@ -216,26 +224,9 @@ struct CDCSideResults {
     bool nErrorFlag = false;                                  // it failed: the next page begins a new run
 };
 
-// Carrier-sheet bank: where the front was cut in the end, for a rear that refers to it.
-struct CDCFrontDocument {
-    PerBorder<CDCPoint> nBorderPos; // source pixels
-    double dBottomGap = 0;
-    int nRequestHeight = 0;
-    bool bInSheet = false, bFailed = false;
-};
-
 // The three base classes are cleared for every page; the members below last from page to page.
 struct CDCInfo : CDCPageSettings, CDCSamples, CDCGeometry {
     PerSide<CDCSideResults> side;
-    // What the front leaves for a rear that refers to it.
-    std::optional<int> waitingSheet;  // the number of the sheet, while its front is the page analysed last
-    int nReferFrontSide = CDC_REAR;   // the side analysed last. Only after the front does a rear refer to it.
-    int nCSTerminateState = CDC_REAR; // the same for the output size of a carrier sheet
-    int nFrontDoGetAngle = 0;
-    PerBorder<CDCPoint> nFrontBorderPos;
-    double dFrontBottomGap = 0;
-    CDCFrontDocument frontDocument;
-    double dFrontExtraLength = 0; // of its carrier sheet, below the page
 
     bool HasRegion() const { return nDoGetROI && pROIOrigin; } // that shows the document
 };
@@ -251,7 +242,7 @@ struct CDCDocInfo {
 // Codes of the output's mask.
 constexpr std::uint8_t OUT_PADDING = 0, OUT_BACKING = 1, OUT_DOCUMENT = 255;
 
-struct CDCWindow {
+struct CDCOut {
     int nOutRotation = 0; // 0, 90, 180 or 270
     int OutWidth = 0, OutHeight = 0;
     PerSide<double> dOutSkewAngle = {}; // by which the output is turned
@@ -259,22 +250,37 @@ struct CDCWindow {
     LastingPage outMaskROI; // one of these codes for each output pixel
 };
 
-// The front's output size, for a rear that is cropped like it.
+// ---- From a front to its rear
+
 struct CDCFrontSize {
     bool nIsUprightFront = false; // it was turned by 0 or 180 degrees
     int nWidth = 0, nHeight = 0;
 };
 
-// The front's size after its read-out.
-struct CDCFrontCard {
-    bool bFound = false; // it showed a card
-    int nWidth = 0, nHeight = 0;
+// Where it was cut, and what came out.
+template <class Point> struct CDCFrontCut {
+    PerBorder<Point> borders;
+    double dBottomGap = 0;
+    CDCFrontSize output;
 };
 
-// The base class is cleared for every page; the members below last from page to page.
-struct CDCOut : CDCWindow {
-    CDCFrontSize front, frontCS; // plain, and of a carrier sheet
-    CDCFrontCard frontCard;
+// What a front leaves for the rear of the same sheet, which is cut and turned as its mirror image. The next front, and
+// a rear that has lost its own, begin with an empty record.
+struct CDCFront {
+    std::optional<int> nSheet; // the number of the sheet, while its front is the page analysed last
+    bool bHasSkew = false;     // one was found. It stands in the front's results.
+    CDCFrontCut<CDCPoint> document;
+    struct {
+        bool bFound = false;
+        int nWidth = 0, nHeight = 0; // of the output in any case
+    } card;                          // after the read-out
+
+    // Carrier-sheet bank: the outline of the sheet or, where there is none, of the document; and what is known of the
+    // document within.
+    CDCFrontCut<SamplePoint> outline;
+    int nRequestHeight = 0;
+    bool bInSheet = false, bFailed = false;
+    double dExtraLength = 0; // of the sheet, below the page
 };
 
 struct CDCStateBank {
@@ -283,6 +289,7 @@ struct CDCStateBank {
     CDCInfo info;
     CDCDocInfo doc;
     CDCOut out;
+    CDCFront front;
 
     // Of the side in hand.
     CDCBacking &Backing() { return bg.side[in.IsRearSide]; }
@@ -291,6 +298,10 @@ struct CDCStateBank {
     const CDCRun &Run() const { return in.side[in.IsRearSide]; }
     CDCSideResults &Results() { return info.side[in.IsRearSide]; }
     const CDCSideResults &Results() const { return info.side[in.IsRearSide]; }
+
+    // Whether it is cut as the mirror image of its front, or leaves its own cut for a rear.
+    bool TakesAfterFront() const { return in.IsRearSide && info.DoCropReferFront; }
+    bool LeavesCutForRear() const { return !in.IsRearSide && info.DoCropReferFront; }
 };
 
 // Stores a side's measured backing, whose next page then begins a run. nDoDetectSideDiff and the two lines are made
@@ -311,8 +322,6 @@ struct CDCScanInfo {
 
 // Begins a page: its settings, and the rows kept for it joined to topExImage. MSG_SUCCESS or MSG_LOWMEMORY.
 int cdcSetScanInfo(CDCStateBank &bank, const CDCScanInfo &scan);
-
-void cdcSetCSTerminateState(CDCInfo &info, int nState);
 
 // Forgets the side's run and the page in hand.
 void cdcResetInfo(CDCStateBank &bank, bool IsRearSide);

@@ -39,7 +39,6 @@ struct CDCFinderBacking {
 struct CDCEngine {
     CDCStateBank normalBank, carrierSheetBank;
     bool nCDCUseCSBank = false;
-    int IsCarrierSheet = 0;   // the type of the carrier sheet that was recognised last, 0 for none
     int CarrierSheetType = 0; // the mask of the types that are looked for; no reset changes it
     PerSide<CDCSideSettings> side;
     CDCDefaultBacking defaults;

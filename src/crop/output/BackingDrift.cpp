@@ -19,7 +19,7 @@ bool ShowsGap(const CDCStateBank &bank)
 {
     const CDCIn &in = bank.in;
     return !bank.Backing().IsLinePair && !in.nIsNewDoc && !in.IsPageMode && in.SzEOPGap > LEAST_GAP &&
-           double(bank.info.nBorderPos[CDC_TOP].y) / in.YResolution + in.SzEOPGap > LEAST_ROOM_ABOVE;
+           double(bank.info.nCutPos[CDC_TOP].y) / in.YResolution + in.SzEOPGap > LEAST_ROOM_ABOVE;
 }
 
 // A strip of backing above the point on the top border. Negative rows are kept rows.
@@ -30,7 +30,7 @@ struct Strip {
 Strip StripAboveDocument(const CDCStateBank &bank, const SourceRows &page)
 {
     const CDCInfo &info = bank.info;
-    const CDCPoint top = info.nBorderPos[CDC_TOP];
+    const CDCPoint top = info.nCutPos[CDC_TOP];
     const double dInchX = double(info.fScaleX) * info.SampleResolution,
                  dInchY = double(info.fScaleY) * info.SampleResolution;
     const int nHalf = std::min(rd(STRIP_HALF_WIDTH * dInchX), top.x), xFirst = top.x - nHalf;

@@ -20,8 +20,7 @@ constexpr int REGION_BITS = 12;
 
 bool HasStripes(const CDCStateBank &bank)
 {
-    const bool bInCarrierSheet = cdcEngine().nCDCUseCSBank && cdcEngine().IsCarrierSheet;
-    return bank.Backing().IsLinePair && bank.Backing().pBgLine && bank.info.pEdgeOrigin && !bInCarrierSheet;
+    return bank.Backing().IsLinePair && bank.Backing().pBgLine && bank.info.pEdgeOrigin && !bank.info.bInCarrierSheet;
 }
 
 template <class Test> Span FirstRunWhere(const SourceLine line, Span pixels, Test test)

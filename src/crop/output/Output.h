@@ -16,8 +16,8 @@ int NearestRightAngle(int nAngle);
 // and OutHeight. MSG_SUCCESS, or CDC_NOEDGE where the whole source, of this size, is the output.
 int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int nHeight);
 
-// With DoCropReferFront: a front leaves its output size in `front`, and a rear takes it while nLastSide is the front.
-void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front, int nLastSide);
+// A front that leaves its cut for a rear stores its output size in `front`, and the rear takes it.
+void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front);
 
 // cdcGetOutputImageSize and ShareOutputSize for a page in a carrier sheet. nDoCropWithinImage counts for this call in
 // place of the page's own.

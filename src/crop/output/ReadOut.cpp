@@ -53,9 +53,10 @@ Part PartOfCard(const FoundCard &card, const Page &output)
 }
 
 // The part with the size in which the front came out and the same centre, if the window has room for it.
-Part LikeFront(const CDCOut &out, const Part &part)
+Part LikeFront(const CDCStateBank &bank, const Part &part)
 {
-    const CDCFrontCard &front = out.frontCard;
+    const CDCOut &out = bank.out;
+    const auto &front = bank.front.card;
     const Part like = {part.x + (part.nWidth - front.nWidth) / 2, part.y + (part.nHeight - front.nHeight) / 2,
                        front.nWidth, front.nHeight};
     const bool bFits =
@@ -67,11 +68,11 @@ Part LikeFront(const CDCOut &out, const Part &part)
 Part PartToKeep(CDCStateBank &bank, const FoundCard &card, const Page &output)
 {
     const double dMargin = std::exchange(bank.Results().dExtraMargin, 0);
-    const bool bRefers = bank.info.DoCropReferFront, bRear = bank.in.IsRearSide;
     Part part = card.bFound ? PartOfCard(card, output) : Inset(bank, dMargin);
-    if (bRefers && bRear && (card.bFound || (dMargin > 0 && bank.out.frontCard.bFound)))
-        part = LikeFront(bank.out, part);
-    bank.out.frontCard = bRefers && !bRear ? CDCFrontCard{card.bFound, part.nWidth, part.nHeight} : CDCFrontCard();
+    if (bank.TakesAfterFront() && (card.bFound || (dMargin > 0 && bank.front.card.bFound)))
+        part = LikeFront(bank, part);
+    if (bank.LeavesCutForRear())
+        bank.front.card = {card.bFound, part.nWidth, part.nHeight};
     return part;
 }
 

@@ -130,7 +130,7 @@ int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int 
         results.dSkewAngle = 0;
     const PixelSlant slant(results.dSkewAngle, bank.in.Resolutions());
     const Box scan = {0, -std::max(bank.in.nTopNextLines, 0), nWidth, nHeight};
-    const Box document = StraightenedDocument(bank.info.nBorderPos, slant);
+    const Box document = StraightenedDocument(bank.info.nCutPos, slant);
 
     if (results.nErrorFlag || !CanBeDocument(bank, document)) {
         results = {.dExtraMargin = results.dExtraMargin, .nErrorFlag = true};
@@ -140,21 +140,19 @@ int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int 
         StoreCut(bank, {scan});
         return scope.Out(CDC_NOEDGE);
     }
-    const CDCPoint origin = TopLeftCorner(bank.info.nBorderPos[CDC_TOP], bank.info.nBorderPos[CDC_LEFT], slant);
+    const CDCPoint origin = TopLeftCorner(bank.info.nCutPos[CDC_TOP], bank.info.nCutPos[CDC_LEFT], slant);
     bank.doc = {document.Width(), document.Height(), slant.dAngle, origin.x, origin.y};
     NoteBottomEdge(bank, document, slant, nHeight);
     StoreCut(bank, CutByMode(bank, document, slant, scan));
     return scope.Out(MSG_SUCCESS);
 }
 
-void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front, int nLastSide)
+void ShareOutputSize(CDCStateBank &bank, CDCFrontSize &front)
 {
     CDCOut &out = bank.out;
-    if (!bank.info.DoCropReferFront)
-        return;
-    if (!bank.in.IsRearSide) {
+    if (bank.LeavesCutForRear()) {
         front = {!IsOnItsSide(out), out.OutWidth, out.OutHeight};
-    } else if (nLastSide == CDC_FRONT) {
+    } else if (bank.TakesAfterFront()) {
         const bool bTurnedAlike = front.nIsUprightFront != IsOnItsSide(out);
         out.OutWidth = bTurnedAlike ? front.nWidth : front.nHeight;
         out.OutHeight = bTurnedAlike ? front.nHeight : front.nWidth;
@@ -169,7 +167,7 @@ int cdcGetCSOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, in
     const bool bOfPage = std::exchange(bank.info.nDoCropWithinImage, nDoCropWithinImage);
     const int nMessage = cdcGetOutputImageSize(bank, nRotateAngle, nWidth, nHeight);
     bank.info.nDoCropWithinImage = bOfPage;
-    ShareOutputSize(bank, bank.out.frontCS, bank.info.nCSTerminateState);
+    ShareOutputSize(bank, bank.front.document.output);
     return scope.Out(nMessage);
 }
 } // namespace crop

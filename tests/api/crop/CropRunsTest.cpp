@@ -155,6 +155,32 @@ TEST_P(CropRun, CropsARearThatShowsNothingLikeItsFront)
     EXPECT_EQ(croppedRear.Height(), croppedFront.Height());
 }
 
+TEST_P(CropRun, TurnsAFrontByItselfAndAnEmptyRearLikeItWhateverCameBefore)
+{
+    // In place of sheet 2's rear and front, as where a caller drops blank sides or a rear is hardly scanned.
+    const DrawnPage front = PageOfRun(4, 1, DUPLEX);
+    const struct {
+        const char *szName;
+        int nPage, nLines;
+    } BEFORE[] = {{"a front", 3, front.Height()}, {"a short rear", 2, 100}};
+    for (const auto &c : BEFORE) {
+        SCOPED_TRACE(c.szName);
+        ResetCrop();
+        DrawnPage page = front;
+        ASSERT_EQ(Crop(page).outcome, SUCCESS);
+        page.ni.InImage.CurPages = std::uint16_t(c.nPage);
+        page.ni.InImage.Line = std::uint32_t(c.nLines);
+        ASSERT_EQ(Crop(page).outcome, SUCCESS);
+
+        page = front;
+        page.ni.InImage.CurPages = 5;
+        const float fFront = Crop(page).found.SkewAngle;
+        EXPECT_NEAR(fFront, 4, 0.2);
+        page.Fill(0, 0, page.Width(), page.Height(), 20).AddNoise(4).ni.InImage.CurPages = 6;
+        EXPECT_EQ(+Crop(page).found.SkewAngle, -fFront);
+    }
+}
+
 TEST_P(CropRun, CropsARearByItselfWhoseFrontHasFailed)
 {
     ExpectSheet(Crop(PageOfRun(-3, 2, DUPLEX)).page, WIDTH, HEIGHT);

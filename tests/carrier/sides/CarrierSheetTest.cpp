@@ -154,6 +154,18 @@ TEST_F(CarrierSheetCrop, CutsARearWithoutPatternLikeItsFront)
     ExpectDocument(Crop(scans[CDC_REAR]).page, 394, 300);
 }
 
+TEST_F(CarrierSheetCrop, GivesARearAloneWhoseFrontHasBeenHandedOut)
+{
+    LookFor(6);
+    PerSide<DrawnPage> scans =
+        ToBeMerged(BothSidesInSheet(Document(200, 300), Document(200, 300), {.nType = 6}), MERGE_VERTICAL);
+    scans[CDC_FRONT].Fill(32, 32, 287, 81, 12); // its pattern cannot be read
+    EXPECT_EQ(Crop(scans[CDC_FRONT]).outcome, SUCCESS);
+    const Cropped rear = Crop(scans[CDC_REAR]);
+    EXPECT_EQ(rear.outcome, SUCCESS);
+    EXPECT_TRUE(rear.page);
+}
+
 TEST_F(CarrierSheetCrop, HandsOutBothSidesWithTheRear)
 {
     const DrawnPage blank(WIDTH, HEIGHT, Format::GRAY, 235, SHEET_DPI);

@@ -23,12 +23,12 @@ struct Searched : DrawnSamples {
     BorderSearch search = {.info = info, .frame = MakeFrameProfiles(400, 300)};
 
     Searched() : DrawnSamples(400, 300) {}
-    CDCPoint Find(CDCBorder border, const SideLimits &limits = SIDES)
+    SamplePoint Find(CDCBorder border, const SideLimits &limits = SIDES)
     {
         EXPECT_EQ((border == CDC_LEFT ? cdcCroppingLeft : cdcCroppingRight)(search, limits), MSG_SUCCESS);
         return info.nBorderPos[border];
     }
-    CDCPoint Find(CDCBorder border, const EndLimits &limits)
+    SamplePoint Find(CDCBorder border, const EndLimits &limits)
     {
         EXPECT_EQ((border == CDC_TOP ? cdcCroppingTop : cdcCroppingBottom)(search, limits), MSG_SUCCESS);
         return info.nBorderPos[border];
@@ -41,10 +41,10 @@ TEST(BorderSearch, AnEmptyMapGivesTheFirstGuess)
     page.info.nDocPos_Top = 10;
     page.info.nHasJunction = true;
     page.info.nJunctionRow = 25;
-    EXPECT_EQ(page.Find(CDC_LEFT), (CDCPoint{0, 155}));
-    EXPECT_EQ(page.Find(CDC_RIGHT), (CDCPoint{400, 155}));
-    EXPECT_EQ(page.Find(CDC_TOP, ENDS), (CDCPoint{200, 25}));
-    EXPECT_EQ(page.Find(CDC_BOTTOM, ENDS), (CDCPoint{200, 300}));
+    EXPECT_EQ(page.Find(CDC_LEFT), (SamplePoint{0, 155}));
+    EXPECT_EQ(page.Find(CDC_RIGHT), (SamplePoint{400, 155}));
+    EXPECT_EQ(page.Find(CDC_TOP, ENDS), (SamplePoint{200, 25}));
+    EXPECT_EQ(page.Find(CDC_BOTTOM, ENDS), (SamplePoint{200, 300}));
     EXPECT_EQ(page.search.nSideFound, PerBorder<bool>{});
 }
 
@@ -52,8 +52,8 @@ TEST(BorderSearch, ASideIsTheLineOnWhichTheMarksBecomeEnough)
 {
     Searched page;
     page.Mark(50, 100, 300, 80); // two lines make 160 marks, which is not yet more than the limit
-    EXPECT_EQ(page.Find(CDC_LEFT), (CDCPoint{52, 140}));
-    EXPECT_EQ(page.Find(CDC_RIGHT), (CDCPoint{347, 140}));
+    EXPECT_EQ(page.Find(CDC_LEFT), (SamplePoint{52, 140}));
+    EXPECT_EQ(page.Find(CDC_RIGHT), (SamplePoint{347, 140}));
 }
 
 TEST(BorderSearch, MarksOfTheSecondMaskCountThreeQuarters)
@@ -63,7 +63,7 @@ TEST(BorderSearch, MarksOfTheSecondMaskCountThreeQuarters)
     SideLimits limits = SIDES;
     limits.byEdgeMask = CELL_OFF_BACKING;
     limits.byEdgeMask2 = CELL_EDGE;
-    EXPECT_EQ(page.Find(CDC_LEFT, limits), (CDCPoint{53, 130}));
+    EXPECT_EQ(page.Find(CDC_LEFT, limits), (SamplePoint{53, 130}));
 }
 
 TEST(BorderSearch, ADocumentThatTouchesTheRimEndsThere)
@@ -72,8 +72,8 @@ TEST(BorderSearch, ADocumentThatTouchesTheRimEndsThere)
         Searched page;
         page.search.slant = Slant(dAngle);
         page.Mark(0, 20, 400, 200);
-        EXPECT_EQ(page.Find(CDC_LEFT), (CDCPoint{0, yLeft}));
-        EXPECT_EQ(page.Find(CDC_RIGHT), (CDCPoint{399, yRight}));
+        EXPECT_EQ(page.Find(CDC_LEFT), (SamplePoint{0, yLeft}));
+        EXPECT_EQ(page.Find(CDC_RIGHT), (SamplePoint{399, yRight}));
     }
 }
 
@@ -97,7 +97,7 @@ TEST(BorderSearch, TheMiddleInchCountsMoreAtTheTopOnly)
     Searched page;
     for (const int y : {50, 250})
         page.Mark(90, y, 220, 1); // 220 marks, or 260
-    EXPECT_EQ(page.Find(CDC_TOP, ENDS), (CDCPoint{200, 50}));
+    EXPECT_EQ(page.Find(CDC_TOP, ENDS), (SamplePoint{200, 50}));
     page.Find(CDC_BOTTOM, ENDS);
     EXPECT_FALSE(page.search.nSideFound[CDC_BOTTOM]);
 }
@@ -118,8 +118,8 @@ TEST(BorderSearch, AFaintBandIsABorderFromItsStart)
     Searched page;
     page.Mark(20, 60, 25, 180);
     // 19 lines are needed, and the band starts with the oldest of its equal lines.
-    EXPECT_EQ(page.Find(CDC_TOP, ENDS), (CDCPoint{44, 59}));
-    EXPECT_EQ(page.Find(CDC_BOTTOM, ENDS), (CDCPoint{32, 240}));
+    EXPECT_EQ(page.Find(CDC_TOP, ENDS), (SamplePoint{44, 59}));
+    EXPECT_EQ(page.Find(CDC_BOTTOM, ENDS), (SamplePoint{32, 240}));
 }
 
 TEST(BorderSearch, WaitsUntilTheSheetBeforeHasEnded)
@@ -159,8 +159,8 @@ TEST(BorderSearch, CornersMoveTheSidesOut)
         limits.nDoCropCorners = c.bCorners;
         limits.corners.bFollowOutward = c.bFollow;
         page.Find(CDC_TOP, limits);
-        EXPECT_EQ(page.info.nBorderPos[CDC_LEFT], (CDCPoint{c.xLeft, 150}));
-        EXPECT_EQ(page.info.nBorderPos[CDC_RIGHT], (CDCPoint{c.xRight, 150}));
+        EXPECT_EQ(page.info.nBorderPos[CDC_LEFT], (SamplePoint{c.xLeft, 150}));
+        EXPECT_EQ(page.info.nBorderPos[CDC_RIGHT], (SamplePoint{c.xRight, 150}));
     }
 }
 
@@ -171,8 +171,8 @@ TEST(BorderSearch, BottomCornersMoveOnlyBordersThatLieFurtherInOrWereNotFound)
     page.info.nBorderPos = {{{200, 10}, {20, 100}, {380, 100}, {200, 200}}};
     page.search.nSideFound[CDC_LEFT] = true;
     cdcDetectBottomCorner(page.search, CELL_ANY_MARK, 8, 20);
-    EXPECT_EQ(page.info.nBorderPos[CDC_LEFT], (CDCPoint{20, 100}));
-    EXPECT_EQ(page.info.nBorderPos[CDC_RIGHT], (CDCPoint{340, 100}));
+    EXPECT_EQ(page.info.nBorderPos[CDC_LEFT], (SamplePoint{20, 100}));
+    EXPECT_EQ(page.info.nBorderPos[CDC_RIGHT], (SamplePoint{340, 100}));
 }
 
 TEST(FrameProfiles, EnterALongRunAtTheCornerOfTheDocument)

@@ -11,12 +11,12 @@ using namespace crop;
 
 namespace crop
 {
-inline bool operator==(CDCPoint first, CDCPoint second)
+inline bool operator==(SamplePoint first, SamplePoint second)
 {
     return first.x == second.x && first.y == second.y;
 }
 
-inline std::ostream &operator<<(std::ostream &out, CDCPoint point)
+inline std::ostream &operator<<(std::ostream &out, SamplePoint point)
 {
     return out << '(' << point.x << ", " << point.y << ')';
 }

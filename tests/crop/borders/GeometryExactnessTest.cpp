@@ -93,7 +93,7 @@ void Request(DrawnSamples &page, const Case &c)
 
 std::uint32_t ChecksumOf(const CDCInfo &info)
 {
-    uLong unSum = crc32(0, reinterpret_cast<const Bytef *>(&info.nBorderPos), sizeof info.nBorderPos);
+    uLong unSum = crc32(0, reinterpret_cast<const Bytef *>(&info.nCutPos), sizeof info.nCutPos);
     for (int y = 0; y < info.SampleHeight; ++y)
         unSum = crc32(unSum, info.Region().Row(y), info.SampleWidth);
     return unSum;

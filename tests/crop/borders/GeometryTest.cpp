@@ -11,7 +11,7 @@ namespace
 // Top, left, right, bottom.
 using Extent = std::array<int, 4>;
 
-Extent ExtentOf(const PerBorder<CDCPoint> &points)
+template <class Point> Extent ExtentOf(const PerBorder<Point> &points)
 {
     return {points[CDC_TOP].y, points[CDC_LEFT].x, points[CDC_RIGHT].x, points[CDC_BOTTOM].y};
 }
@@ -28,7 +28,7 @@ struct SheetOnScan : DrawnSamples {
     Extent Crop(int nExpected = MSG_SUCCESS)
     {
         EXPECT_EQ(cdcCropDeskew(*this, request).nMessage, nExpected);
-        return ExtentOf(info.nBorderPos);
+        return request.nCDCUseCSBank ? ExtentOf(info.nBorderPos) : ExtentOf(info.nCutPos);
     }
 };
 
@@ -141,7 +141,7 @@ TEST(PageGeometry, ACarrierSheetKeepsItsSidesOfEachStage)
     page.request.nCDCUseCSBank = true;
     page.Mark(30, 60, 20, 3);   // the top reaches further left
     page.Mark(450, 457, 20, 3); // and the bottom further right
-    const auto Sides = [](const PerBorder<CDCPoint> &points) {
+    const auto Sides = [](const PerBorder<SamplePoint> &points) {
         return std::pair(points[CDC_LEFT].x, points[CDC_RIGHT].x);
     };
     page.Crop();

@@ -77,7 +77,7 @@ TEST(RegionBorders, AShadowIsClearedWhileItIsDarkAndWithinItsWidth)
 
 TEST(DarkBorderCut, MeasuresTheBandInsideEachChosenBorder)
 {
-    constexpr PerBorder<CDCPoint> POINTS = {{{150, 20}, {20, 150}, {279, 150}, {150, 279}}};
+    constexpr PerBorder<SamplePoint> POINTS = {{{150, 20}, {20, 150}, {279, 150}, {150, 279}}};
     DrawnSamples page(300, 300);
     const auto Cuts = [&](PerBorder<bool> borders) {
         return cdcCutDarkBorder(page.info.Luminance(), 100, 0, POINTS, borders).pnDoCutSize;

@@ -18,10 +18,10 @@ int ShadowOf(const Levels &levels, CDCBorder border, bool bCorner = false, int n
     const bool bSide = border == CDC_LEFT || border == CDC_RIGHT, bFromFirst = border == CDC_TOP || border == CDC_LEFT;
     const auto Cell = [&](int nAlong, int nDepth) {
         const int nAcross = bFromFirst ? nDepth : 9 - nDepth;
-        return bSide ? CDCPoint{nAcross, nAlong} : CDCPoint{nAlong, nAcross};
+        return bSide ? SamplePoint{nAcross, nAlong} : SamplePoint{nAlong, nAcross};
     };
     DrawnPage sample(10, 10);
-    std::vector<CDCPoint> cells;
+    std::vector<SamplePoint> cells;
     for (int i = 0; i < nLines; ++i) {
         cells.push_back(Cell(i, 2));
         for (int nDepth = 0; nDepth < 10; ++nDepth)
@@ -62,7 +62,7 @@ TEST(BorderShadow, NeedsEnoughLinesAndABorderWithinTheImage)
 {
     EXPECT_EQ(ShadowOf({50, 50, 50, 50, 200, 200, 200, 200, 200, 200}, CDC_LEFT, false, 7), 0);
     const DrawnPage sample = DrawnPage(10, 10).Fill(0, 0, 2, 10, 50);
-    const std::vector<CDCPoint> outside(8, {-1, 4});
+    const std::vector<SamplePoint> outside(8, {-1, 4});
     EXPECT_EQ(cdcDetectShadowLR(sample.View(), CDC_LEFT, outside, LIMITS), 0);
 }
 

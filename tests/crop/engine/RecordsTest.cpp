@@ -86,14 +86,9 @@ TEST(CropRecords, PutTheKeptRowsAboveTheSidesNextPage)
 TEST(CropRecords, KeepWhatTheFrontHasLeftWhenTheRearBeginsItsRun)
 {
     CDCStateBank bank;
-    cdcSetCSTerminateState(bank.info, CDC_FRONT);
-    EXPECT_EQ(bank.info.nCSTerminateState, CDC_REAR);
-    bank.info.DoCropReferFront = true;
-    cdcSetCSTerminateState(bank.info, CDC_FRONT);
+    bank.front.nSheet = 7;
     cdcResetInfo(bank, CDC_REAR);
-    EXPECT_EQ(bank.info.nCSTerminateState, CDC_FRONT);
-    cdcResetInfo(bank, CDC_FRONT);
-    EXPECT_EQ(bank.info.nCSTerminateState, CDC_REAR);
+    EXPECT_EQ(bank.front.nSheet, 7);
 }
 
 TEST(CropState, ResetsOnlyTheSelectedBank)

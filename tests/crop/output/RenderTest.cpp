@@ -281,7 +281,7 @@ TEST(BackingDrift, BlendsInTheGapAboveALaterSheet)
         scene.in.nIsNewDoc = false;
         scene.in.SzEOPGap = c.dGap;
         scene.in.YResolution = scene.info.SampleResolution = 100;
-        scene.info.nBorderPos[CDC_TOP] = {WIDTH / 2, c.yTop};
+        scene.info.nCutPos[CDC_TOP] = {WIDTH / 2, c.yTop};
         scene.Backing().backgroundVal = 200;
         scene.Backing().BackgroundLumDiff = 18;
         EXPECT_EQ(cdcBgCompensation(scene, MakeRowTable(scene.all.View())), c.nMessage);

@@ -18,7 +18,7 @@ struct Analysed : CDCStateBank {
     {
         in.XResolution = in.YResolution = 300;
         info.DoCrop = info.DoDeskew = true;
-        info.nBorderPos = {{{400, 50}, {100, 500}, {700, 500}, {400, 950}}};
+        info.nCutPos = {{{400, 50}, {100, 500}, {700, 500}, {400, 950}}};
     }
     Window Cut(int nRotation = 0, int nExpected = MSG_SUCCESS)
     {
@@ -77,7 +77,7 @@ TEST(CropWindow, IsTheSameOnPaperWhateverThePixelsAreLike)
             Analysed square, flat;
             flat.in.YResolution = 150;
             flat.nHeight = 600;
-            for (CDCPoint &point : flat.info.nBorderPos)
+            for (CDCPoint &point : flat.info.nCutPos)
                 point.y /= 2;
             for (Analysed *pPage : {&square, &flat}) {
                 pPage->info.DoCrop = bCrop;
@@ -96,7 +96,7 @@ TEST(CropWindow, IsTheSameOnPaperWhateverThePixelsAreLike)
 
     Analysed low; // an inch high
     low.in.YResolution = 150;
-    low.info.nBorderPos[CDC_BOTTOM].y = 200;
+    low.info.nCutPos[CDC_BOTTOM].y = 200;
     low.Cut(90);
     EXPECT_EQ(low.Size(), std::pair(150, 600));
 }
@@ -104,7 +104,7 @@ TEST(CropWindow, IsTheSameOnPaperWhateverThePixelsAreLike)
 TEST(CropWindow, WithoutADocumentIsAllRowsOfThePage)
 {
     Analysed page;
-    page.info.nBorderPos[CDC_RIGHT].x = 330;
+    page.info.nCutPos[CDC_RIGHT].x = 330;
     page.in.nTopNextLines = 40;
     page.Results().dSkewAngle = 1;
     EXPECT_EQ(page.Cut(0, CDC_NOEDGE), (Window{0, -40, 1000, 1200}));
@@ -138,10 +138,11 @@ TEST(CropWindow, ARearInACarrierSheetTakesTheSizeOfItsFront)
     page.info.DoCropReferFront = true;
     cdcGetCSOutputImageSize(page, 0, 1000, 1200, true);
     page.in.IsRearSide = true;
-    page.info.nBorderPos[CDC_RIGHT].x = 690;
+    page.info.nCutPos[CDC_RIGHT].x = 690;
+    page.info.DoCropReferFront = false;
     cdcGetCSOutputImageSize(page, 90, 1000, 1200, true);
-    EXPECT_EQ(page.Size(), std::pair(900, 590)) << "the front was not the last";
-    page.info.nCSTerminateState = CDC_FRONT;
+    EXPECT_EQ(page.Size(), std::pair(900, 590));
+    page.info.DoCropReferFront = true;
     cdcGetCSOutputImageSize(page, 90, 1000, 1200, true);
     EXPECT_EQ(page.Size(), std::pair(900, 600));
     EXPECT_FALSE(page.info.nDoCropWithinImage);

@@ -25,7 +25,7 @@ struct Marks {
 };
 
 // The row in which the border goes on in this column, if it does.
-std::optional<int> BorderRowNear(const Marks &marks, CDCPoint onLine, Corner corner, const CornerLimits &limits)
+std::optional<int> BorderRowNear(const Marks &marks, SamplePoint onLine, Corner corner, const CornerLimits &limits)
 {
     const auto [x, y] = onLine;
     if (marks.At(x, y))
@@ -41,7 +41,7 @@ std::optional<int> BorderRowNear(const Marks &marks, CDCPoint onLine, Corner cor
     return {};
 }
 
-CDCPoint FollowOutward(const BorderSearch &search, Corner corner, CDCPoint point, const EndLimits &limits)
+SamplePoint FollowOutward(const BorderSearch &search, Corner corner, SamplePoint point, const EndLimits &limits)
 {
     const Marks marks = {search.info.Edges(), limits.byEdgeMask};
     const LineShift shift(search.slant.dSlope);
@@ -60,14 +60,14 @@ CDCPoint FollowOutward(const BorderSearch &search, Corner corner, CDCPoint point
 }
 
 // In a row, the column of the left or right border that passes through the point.
-int ColumnOfSide(CDCPoint point, int y, const Slant &slant)
+int ColumnOfSide(SamplePoint point, int y, const Slant &slant)
 {
     return point.x - rd((y - point.y) * slant.dSlope);
 }
 
-int ShadowBesideCorner(const BorderSearch &search, Corner corner, CDCPoint point, const CornerLimits &limits)
+int ShadowBesideCorner(const BorderSearch &search, Corner corner, SamplePoint point, const CornerLimits &limits)
 {
-    std::array<CDCPoint, 32> cells;
+    std::array<SamplePoint, 32> cells;
     const int nRows = std::min(limits.shadow.nShadowRows, int(cells.size()));
     for (int i = 0; i < nRows; ++i) {
         const int y = point.y + corner.Inwards() * (limits.nShadowDistance + i * 2 * rd(search.info.fScaleY));
@@ -80,9 +80,9 @@ int ShadowBesideCorner(const BorderSearch &search, Corner corner, CDCPoint point
     return nShadow <= -limits.nCornerDiffLow ? nShadow : 0;
 }
 
-void MoveSideToCorner(BorderSearch &search, Corner corner, CDCPoint point, const CornerLimits &limits)
+void MoveSideToCorner(BorderSearch &search, Corner corner, SamplePoint point, const CornerLimits &limits)
 {
-    CDCPoint &side = search.info.nBorderPos[corner.side];
+    SamplePoint &side = search.info.nBorderPos[corner.side];
     const bool bFound = search.nSideFound[corner.side];
     const int nFurtherOut = (point.x - ColumnOfSide(side, point.y, search.slant)) * corner.Outwards();
     if (bFound && nFurtherOut <= (limits.nDoDetectHorizontal ? rd(limits.nSideMargin * search.slant.dCos) : 0))
@@ -103,10 +103,10 @@ void MoveSideToCorner(BorderSearch &search, Corner corner, CDCPoint point, const
 
 } // namespace
 
-CDCPoint GuessedPoint(const CDCInfo &info, CDCBorder border)
+SamplePoint GuessedPoint(const CDCInfo &info, CDCBorder border)
 {
     const int x = (info.nDocPos_Left + info.nDocPos_Right) / 2, y = (info.nDocPos_Top + info.nDocPos_Bottom) / 2;
-    const PerBorder<CDCPoint> points = {
+    const PerBorder<SamplePoint> points = {
         {{x, info.nDocPos_Top}, {info.nDocPos_Left, y}, {info.nDocPos_Right, y}, {x, info.nDocPos_Bottom}}};
     return points[border];
 }
@@ -114,9 +114,9 @@ CDCPoint GuessedPoint(const CDCInfo &info, CDCBorder border)
 void MoveSidesToCorners(BorderSearch &search, CDCBorder end, const CornerRuns &runs, const EndLimits &limits)
 {
     for (const CDCBorder side : {CDC_LEFT, CDC_RIGHT})
-        if (const std::optional<CDCPoint> &runEnd = side == CDC_LEFT ? runs.left : runs.right) {
+        if (const std::optional<SamplePoint> &runEnd = side == CDC_LEFT ? runs.left : runs.right) {
             const Corner corner = {end, side};
-            const CDCPoint point =
+            const SamplePoint point =
                 limits.corners.bFollowOutward ? FollowOutward(search, corner, *runEnd, limits) : *runEnd;
             MoveSideToCorner(search, corner, point, limits.corners);
         }
@@ -127,7 +127,7 @@ void cdcDetectBottomCorner(BorderSearch &search, std::uint8_t byEdgeMask, int nB
     QM_LOG(LOG_VALUES, "In\n");
     const Marks marks = {search.info.Edges(), byEdgeMask};
     const LineShift shift(search.slant.dSlope);
-    const CDCPoint bottom = search.info.nBorderPos[CDC_BOTTOM];
+    const SamplePoint bottom = search.info.nBorderPos[CDC_BOTTOM];
     CornerRuns runs(nCornerCount);
     for (int x = 0; x < marks.edges.nWidth; ++x) {
         const int nRow = bottom.y + shift(x - bottom.x);
@@ -140,8 +140,8 @@ void cdcDetectBottomCorner(BorderSearch &search, std::uint8_t byEdgeMask, int nB
             runs.Unmarked({x, nRow});
     }
     for (const CDCBorder border : {CDC_LEFT, CDC_RIGHT})
-        if (const std::optional<CDCPoint> &point = border == CDC_LEFT ? runs.left : runs.right) {
-            CDCPoint &side = search.info.nBorderPos[border];
+        if (const std::optional<SamplePoint> &point = border == CDC_LEFT ? runs.left : runs.right) {
+            SamplePoint &side = search.info.nBorderPos[border];
             const int nColumn = ColumnOfSide(side, point->y, search.slant);
             if (!search.nSideFound[border] || (border == CDC_LEFT ? point->x < nColumn : point->x > nColumn))
                 side.x = ColumnOfSide(*point, side.y, search.slant);

@@ -51,7 +51,7 @@ inline bool AreTooClose(const CDCInfo &info, CDCBorder first, CDCBorder second)
 }
 
 // The middle of that border of the first guess.
-CDCPoint GuessedPoint(const CDCInfo &info, CDCBorder border);
+SamplePoint GuessedPoint(const CDCInfo &info, CDCBorder border);
 
 // Finds the corners of a top or bottom border. The caller reports each column from left to right as marked or unmarked;
 // left and right become the outer ends of the runs of more than nCornerCount marked columns.
@@ -60,7 +60,7 @@ class CornerRuns
   public:
     explicit CornerRuns(int nCornerCount) : m_nCornerCount(nCornerCount) {}
 
-    void Marked(CDCPoint mark, bool bCanBeRightCorner = true)
+    void Marked(SamplePoint mark, bool bCanBeRightCorner = true)
     {
         if (m_nRun++ == 0)
             m_first = mark;
@@ -71,18 +71,18 @@ class CornerRuns
         if (bCanBeRightCorner)
             right = mark;
     }
-    void Unmarked(CDCPoint onLine)
+    void Unmarked(SamplePoint onLine)
     {
         if (m_nRun > m_nCornerCount)
             right = onLine;
         m_nRun = 0;
     }
 
-    std::optional<CDCPoint> left, right;
+    std::optional<SamplePoint> left, right;
 
   private:
     int m_nCornerCount, m_nRun = 0;
-    CDCPoint m_first;
+    SamplePoint m_first;
 };
 
 // Moves the left and right borders out to the corners of the top or bottom one, where these lie further out.

@@ -153,12 +153,12 @@ std::optional<FoundLine> FindLine(const EndScan &scan, bool bWaiting, const EndL
 
 // What lies along the line that was found.
 struct LineMarks {
-    std::span<CDCPoint> cells; // those of the line that have a mark in their window
-    int nBeyondLine;           // where the document leaves the scan, its border lies so much further out
+    std::span<SamplePoint> cells; // those of the line that have a mark in their window
+    int nBeyondLine;              // where the document leaves the scan, its border lies so much further out
     CornerRuns runs;
 };
 
-LineMarks MarksAlong(const EndScan &scan, int nLine, const EndLimits &limits, CDCPoint *pCells)
+LineMarks MarksAlong(const EndScan &scan, int nLine, const EndLimits &limits, SamplePoint *pCells)
 {
     LineMarks marks = {{}, 0, CornerRuns(limits.corners.nCornerCount)};
     std::size_t unCount = 0;
@@ -183,19 +183,19 @@ LineMarks MarksAlong(const EndScan &scan, int nLine, const EndLimits &limits, CD
 
 // The column of the border's point: that of the median marked cell or, at the top, of the marked cell nearest the
 // middle of the map.
-int ColumnOfPoint(const EndScan &scan, std::span<const CDCPoint> cells)
+int ColumnOfPoint(const EndScan &scan, std::span<const SamplePoint> cells)
 {
     if (cells.empty())
         return scan.Middle();
     int x = cells[cells.size() / 2].x;
     if (scan.end == CDC_TOP)
-        for (const CDCPoint &cell : cells)
+        for (const SamplePoint &cell : cells)
             if (std::abs(cell.x - scan.Middle()) < std::abs(x - scan.Middle()))
                 x = cell.x;
     return x;
 }
 
-bool SearchLine(BorderSearch &search, const EndScan &scan, const EndLimits &limits, CDCPoint *pCells)
+bool SearchLine(BorderSearch &search, const EndScan &scan, const EndLimits &limits, SamplePoint *pCells)
 {
     CDCInfo &info = search.info;
     const bool bTop = scan.end == CDC_TOP;
@@ -222,9 +222,9 @@ int SearchEnd(BorderSearch &search, CDCBorder end, const EndLimits &limits, cons
 {
     LogScope scope(LOG_VALUES, place, MESSAGES);
     CDCInfo &info = search.info;
-    const Buffer<CDCPoint> cells = MakeBufferRetry<CDCPoint>(info.SampleWidth);
+    const Buffer<SamplePoint> cells = MakeBufferRetry<SamplePoint>(info.SampleWidth);
     if (!cells)
-        return scope.Out(cdcNoMemory(place, info.SampleWidth * sizeof(CDCPoint)));
+        return scope.Out(cdcNoMemory(place, info.SampleWidth * sizeof(SamplePoint)));
 
     search.nSideShadow[end] = 0;
     search.nSideFound[end] = SearchLine(search, ScanOf(search, end, limits), limits, cells.get());

@@ -30,21 +30,21 @@ struct Profile {
 };
 
 // None where the lines are too few, or the border lies outside the image on all of them.
-std::optional<Profile> ProfileAcross(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
+std::optional<Profile> ProfileAcross(const ConstPage &luminance, CDCBorder border, std::span<const SamplePoint> cells,
                                      const ShadowLimits &limits)
 {
     const int nLines = int(cells.size()), nTaken = limits.nShadowRows;
     if (nLines < nTaken)
         return {};
     const auto middle = cells.subspan(nTaken < nLines / 2 ? nLines / 2 - nTaken / 2 : (nLines - nTaken) / 2, nTaken);
-    constexpr PerBorder<CDCPoint> INWARDS = {{{0, 1}, {1, 0}, {-1, 0}, {0, -1}}};
+    constexpr PerBorder<SamplePoint> INWARDS = {{{0, 1}, {1, 0}, {-1, 0}, {0, -1}}};
 
     Profile profile;
     profile.nEnd = std::min(limits.nProfileIn, Profile::REACH);
     std::optional<int> outermost;
     for (int t = -std::min(limits.nProfileOut, Profile::REACH); t < profile.nEnd; ++t) {
         int nSum = 0, nCount = 0;
-        for (const CDCPoint &cell : middle) {
+        for (const SamplePoint &cell : middle) {
             const int x = cell.x + t * INWARDS[border].x, y = cell.y + t * INWARDS[border].y;
             if (x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight) {
                 nSum += luminance.Row(y)[x];
@@ -221,7 +221,7 @@ int NoShadow(LogScope &scope, const LogPlace &place)
 
 } // namespace
 
-int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
+int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<const SamplePoint> cells,
                       const ShadowLimits &limits, bool nIsCorner)
 {
     LogScope scope(LOG_COM, LOG_HERE, MESSAGES);
@@ -232,7 +232,7 @@ int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<co
     return -std::max(SideWalk(*profile, limits, nIsCorner).Width(), 0);
 }
 
-int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
+int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<const SamplePoint> cells,
                       const ShadowLimits &limits)
 {
     LogScope scope(LOG_COM, LOG_HERE, MESSAGES);

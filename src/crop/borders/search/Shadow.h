@@ -21,8 +21,8 @@ struct ShadowLimits {
 
 // Both take cells on the border, in their order along it, and give the width of the shadow as a negative number, or 0.
 // At a corner only a flat, dark stretch counts.
-int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
+int cdcDetectShadowLR(const ConstPage &luminance, CDCBorder border, std::span<const SamplePoint> cells,
                       const ShadowLimits &limits, bool nIsCorner = false);
-int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<const CDCPoint> cells,
+int cdcDetectShadowTB(const ConstPage &luminance, CDCBorder border, std::span<const SamplePoint> cells,
                       const ShadowLimits &limits);
 } // namespace crop

@@ -62,7 +62,8 @@ int MarksInWindow(const SideScan &scan, int x, int y, int nWindow, std::uint8_t 
 }
 
 // Where the document runs into the rim of the map: the point of the rim that is nearest its corner.
-std::optional<CDCPoint> TouchedPoint(const SideScan &scan, double dAngle, const SideLimits &limits, CDCPoint *pCells)
+std::optional<SamplePoint> TouchedPoint(const SideScan &scan, double dAngle, const SideLimits &limits,
+                                        SamplePoint *pCells)
 {
     const int xRim = scan.side == CDC_LEFT ? 0 : scan.edges.nWidth - 1;
     const int nBand = std::min(limits.nBand, scan.edges.nWidth);
@@ -80,7 +81,7 @@ std::optional<CDCPoint> TouchedPoint(const SideScan &scan, double dAngle, const 
     const bool bFromBottom = (dAngle > 0) == (scan.side == CDC_LEFT);
     for (int i = 0; i < scan.edges.nHeight; ++i)
         if (const int y = bFromBottom ? scan.edges.nHeight - 1 - i : i; scan.pnFrame[y] > 0)
-            return CDCPoint{xRim, y};
+            return SamplePoint{xRim, y};
     return pCells[bFromBottom ? 3 * nRows / 4 : nRows / 4];
 }
 
@@ -132,7 +133,8 @@ std::optional<FoundLine> FindLine(const SideScan &scan, const SideLimits &limits
 }
 
 // The cells of the line that have a mark in their window.
-std::span<CDCPoint> MarkedCells(const SideScan &scan, int nLine, int nWindow, std::uint8_t byMask, CDCPoint *pCells)
+std::span<SamplePoint> MarkedCells(const SideScan &scan, int nLine, int nWindow, std::uint8_t byMask,
+                                   SamplePoint *pCells)
 {
     std::size_t unCount = 0;
     for (int y = scan.yFirst; y < scan.yEnd; ++y)
@@ -141,12 +143,12 @@ std::span<CDCPoint> MarkedCells(const SideScan &scan, int nLine, int nWindow, st
     return {pCells, unCount};
 }
 
-bool SearchLine(BorderSearch &search, const SideScan &scan, const SideLimits &limits, CDCPoint *pCells)
+bool SearchLine(BorderSearch &search, const SideScan &scan, const SideLimits &limits, SamplePoint *pCells)
 {
     const std::optional<FoundLine> found = FindLine(scan, limits);
     if (!found)
         return false;
-    std::span<CDCPoint> cells = MarkedCells(scan, found->nLine, limits.nWindow, limits.byEdgeMask, pCells);
+    std::span<SamplePoint> cells = MarkedCells(scan, found->nLine, limits.nWindow, limits.byEdgeMask, pCells);
     if (cells.empty())
         cells = MarkedCells(scan, found->nLine, limits.nWindow, limits.byEdgeMask2, pCells);
     if (!limits.nDoKeepShadow)
@@ -164,13 +166,13 @@ int SearchSide(BorderSearch &search, CDCBorder side, const SideLimits &limits, c
 {
     LogScope scope(LOG_VALUES, place, MESSAGES);
     const SideScan scan = ScanOf(search, side);
-    const Buffer<CDCPoint> cells = MakeBufferRetry<CDCPoint>(scan.edges.nHeight);
+    const Buffer<SamplePoint> cells = MakeBufferRetry<SamplePoint>(scan.edges.nHeight);
     if (!cells)
-        return scope.Out(cdcNoMemory(place, scan.edges.nHeight * sizeof(CDCPoint)));
+        return scope.Out(cdcNoMemory(place, scan.edges.nHeight * sizeof(SamplePoint)));
 
     search.nSideShadow[side] = 0;
     search.nSideFound[side] = true;
-    if (const std::optional<CDCPoint> touched = TouchedPoint(scan, search.slant.dAngle, limits, cells.get())) {
+    if (const std::optional<SamplePoint> touched = TouchedPoint(scan, search.slant.dAngle, limits, cells.get())) {
         search.info.nBorderPos[side] = *touched;
     } else if (!SearchLine(search, scan, limits, cells.get())) {
         search.info.nBorderPos[side] = GuessedPoint(search.info, side);
