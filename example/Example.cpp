@@ -3,6 +3,7 @@
 #include "Pictures.h"
 #include "Quillmarch.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <cstdlib>
 #include <stdexcept>
@@ -53,19 +54,89 @@ Picture TakeOver(std::uint8_t *pResult, const NIDATA &ni)
     return page;
 }
 
+int LevelAt(const Picture &picture, std::size_t nPixel)
+{
+    const std::uint8_t *pPixel = &picture.pixels[nPixel * picture.nChannels];
+    return picture.nChannels == 1 ? pPixel[0] : (3 * pPixel[0] + 6 * pPixel[1] + pPixel[2]) / 10;
+}
+
+// The usual level along the four edges. A driver knows its scanner's backing; a file from anywhere has to be looked at.
+int LevelOfRim(const Picture &scan)
+{
+    std::vector<int> levels;
+    const std::size_t nWidth = scan.nWidth, nPixels = nWidth * scan.nHeight;
+    for (std::size_t x = 0; x < nWidth; ++x)
+        levels.insert(levels.end(), {LevelAt(scan, x), LevelAt(scan, nPixels - 1 - x)});
+    for (std::size_t n = 0; n < nPixels; n += nWidth)
+        levels.insert(levels.end(), {LevelAt(scan, n), LevelAt(scan, n + nWidth - 1)});
+    const auto middle = levels.begin() + std::ptrdiff_t(levels.size() / 2);
+    std::nth_element(levels.begin(), middle, levels.end());
+    return *middle;
+}
+
+// Whether more than one in a hundred of the pixels within 1.5 mm of the edges is darker than that.
+bool HasPrintAtEdges(const Picture &page, int nDarkest, int nDpi)
+{
+    const int nDepth = std::max(int(nDpi * 1.5 / 25.4), 1);
+    int nPixels = 0, nPrint = 0;
+    for (int y = 0; y < page.nHeight; ++y)
+        for (int x = 0; x < page.nWidth; ++x) {
+            if (std::min({x, y, page.nWidth - 1 - x, page.nHeight - 1 - y}) >= nDepth)
+                continue;
+            ++nPixels;
+            nPrint += LevelAt(page, std::size_t(y) * page.nWidth + x) < nDarkest;
+        }
+    return nPrint > nPixels / 100;
+}
+
+// A skewed sheet can keep a hairline of backing along an edge, which would be a black line in black and white.
+Picture WhitenHairlines(const Picture &page, int nDpi)
+{
+    NIDATA ni = Describe(page, nDpi);
+    ni.OutImage.EdgeCleanup = EDGE_FIXMODE;
+    const auto unDepth = std::uint16_t(nDpi / 60);
+    ni.OutImage.Edge = {unDepth, unDepth, unDepth, unDepth};
+    std::uint8_t *pResult = nullptr;
+    Call("EdgeCleanup", EdgeCleanup, page, &pResult, ni, nullptr);
+    return TakeOver(pResult, ni);
+}
+
 Picture Straighten(const Picture &scan, int nDpi)
 {
+    constexpr int BLACK_BELOW = 64;
+    const int nRim = LevelOfRim(scan);
     NIDATA ni = Describe(scan, nDpi);
+    ni.InImage.BackgroundColor = std::uint8_t(nRim);
+    if (nRim < BLACK_BELOW) { // so described, a page that fills its scan is hardly cut
+        ni.InImage.BackgroundColor = 20;
+        ni.InImage.BackgroundType = BACKING_USERDEFINED;
+    }
     ni.OutImage.AutoCrop = AUTOCROP_CROP;
-    ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
+    ni.OutImage.Rotate = ROTATE_DESKEW;
     ni.OutImage.EdgeCleanup = EDGE_AUTOMODE; // paints over what is left of the backing, up to a millimetre deep
     const auto unMillimetre = std::uint16_t(nDpi / 25);
     ni.OutImage.Edge = {unMillimetre, unMillimetre, unMillimetre, unMillimetre};
     std::uint8_t *pResult = nullptr;
     DocInfo sheet = {};
     Call("DeskewCrop", DeskewCrop, scan, &pResult, ni, &sheet);
-    std::printf("a sheet of %.0f x %.0f mm, skewed by %.2f degrees\n", ni.OutImage.ImageWidth * 25.4 / nDpi,
-                ni.OutImage.ImageHeight * 25.4 / nDpi, sheet.SkewAngle);
+    const Picture page = TakeOver(pResult, ni);
+
+    // A lighter rim may be the backing, but also the margin of a page that was cropped before. Then print has led the
+    // cut, and stands at its edges.
+    if (nRim >= BLACK_BELOW && HasPrintAtEdges(page, nRim / 2, nDpi)) {
+        std::printf("a page that fills its scan, and stays as it is\n");
+        return scan;
+    }
+    std::printf("a sheet of %.0f x %.0f mm, skewed by %.2f degrees\n", page.nWidth * 25.4 / nDpi,
+                page.nHeight * 25.4 / nDpi, sheet.SkewAngle);
+    return WhitenHairlines(page, nDpi);
+}
+
+Picture TurnUpright(const Picture &page, int nDpi)
+{
+    NIDATA ni = Describe(page, nDpi);
+    std::uint8_t *pResult = nullptr;
+    Call("AutoOrientation", AutoOrientation, page, &pResult, ni, nullptr);
     return TakeOver(pResult, ni);
 }
 
@@ -106,7 +177,7 @@ int main(int argc, char **argv)
     int nExit = 0;
     InitializeLib(nullptr);
     try {
-        const Picture page = Straighten(ReadPicture(argv[1]), nDpi);
+        const Picture page = TurnUpright(Straighten(ReadPicture(argv[1]), nDpi), nDpi);
         WriteFile(name + "-straight.png", AsPng(page));
         WriteFile(name + ".tif", AsGroup4Tiff(page, nDpi));
         WriteFile(name + "-cleaned.png", AsPng(SideBySide(page, CleanBackground(page, nDpi))));

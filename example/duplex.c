@@ -2,6 +2,7 @@
  * are dropped, and the others are turned upright and written as Group 4 TIFF files. docs/driver.md explains the calls.
  *
  *     cc duplex.c $(pkg-config --cflags --libs quillmarch) -o duplex
+ *     export LD_LIBRARY_PATH=$(pkg-config --variable=libdir quillmarch)    (for a library in a folder of its own)
  *     ./duplex FOLDER DPI front1.pgm rear1.pgm front2.pgm rear2.pgm ...
  *
  * The files stand in for the scanner: binary PGM of 8 bits without comments, of one width, on a black backing. The
@@ -11,7 +12,9 @@
 #include <stdio.h>
 #include <stdlib.h>
 
-enum { BACKING_LEVEL = 24, WHITE = 255 };
+/* A black backing is best called 20, whatever its level: then a page that fills its scan is hardly cut. A gray or white
+ * one gets its true level, and a BackgroundType of 0. */
+enum { BLACK_BACKING = 20, WHITE = 255 };
 
 typedef struct Scan {
     uint8_t *pPixels; /* null for none */
@@ -52,9 +55,10 @@ static NIDATA DescribePage(int nPage, int nDpi, const Scan *pScan)
     ni.InImage.Pixel = ni.InImage.BytesPerLine = pScan->unWidth;
     ni.InImage.Line = pScan->unLines - pScan->unTaken;
     ni.InImage.XRes = ni.InImage.YRes = (uint16_t)nDpi;
-    ni.InImage.BackgroundColor = BACKING_LEVEL;
+    ni.InImage.BackgroundColor = BLACK_BACKING;
+    ni.InImage.BackgroundType = BACKING_USERDEFINED;
     ni.OutImage.OutMode = GRAYIMAGE;
-    ni.OutImage.Gray.BackgroundColor = WHITE;
+    ni.OutImage.Gray.BackgroundColor = ni.OutImage.BW.BackgroundColor = WHITE; /* for what the library fills in */
     return ni;
 }
 
@@ -97,8 +101,19 @@ static int Crop(const Scan *pScan, Scan *pNext, NIDATA *pNi, uint8_t **ppPage)
 static int IsBlank(const uint8_t *pPage, NIDATA *pNi)
 {
     int32_t lStatus = 0;
+    pNi->InImage.BackgroundColor = 0; /* no light backing is left round the page that could pass for paper */
     pNi->OutImage.BlankThreshold = 50;
     return BlankPageDetection(pPage, NULL, pNi, NULL, &lStatus) == 0 && lStatus == SS_BLANKPAGE;
+}
+
+/* A skewed sheet can keep a hairline of backing along an edge, which would be a black line in the file. */
+static int WhitenHairlines(uint8_t **ppPage, NIDATA *pNi)
+{
+    const uint16_t unDepth = pNi->InImage.XRes / 60;
+    int32_t lStatus = 0;
+    pNi->OutImage.EdgeCleanup = EDGE_FIXMODE;
+    pNi->OutImage.Edge = (NIBANDS){unDepth, unDepth, unDepth, unDepth};
+    return Succeeded("EdgeCleanup", EdgeCleanup(*ppPage, ppPage, pNi, NULL, &lStatus), &lStatus);
 }
 
 static int TurnUpright(uint8_t **ppPage, NIDATA *pNi)
@@ -148,7 +163,7 @@ static int ProcessPage(int nPage, int nDpi, const Scan *pScan, Scan *pNext, cons
     if (bDone && IsBlank(pPage, &ni))
         printf("blank\n");
     else if (bDone)
-        bDone = TurnUpright(&pPage, &ni) && SaveAsGroup4(&pPage, &ni, szFolder);
+        bDone = WhitenHairlines(&pPage, &ni) && TurnUpright(&pPage, &ni) && SaveAsGroup4(&pPage, &ni, szFolder);
     FreeMemory(pPage); /* also after a failure */
     return bDone;
 }

@@ -1,14 +1,25 @@
 /* Quillmarch: document-image processing for production scanners. The whole public interface; also plain C.
  *
- * An image export takes the page, the address through which it hands back its result, the record NIDATA that
- * describes both, and the address of a status. It returns 0 or one of the ERR_ codes. Result buffers belong to the
- * caller, who gives them back with FreeMemory; also after a failure, if a late step failed and *pDes holds the page of
- * the step before. Any thread may call that has 256 KB of stack to spare.
+ * Most exports are called alike:
  *
- * Begin with a record of zeros, and fill InImage and the fields of OutImage that the export names. An export describes
- * its result in OutImage: before the next step on that result, fill InImage anew from there. pStatus may be null unless
- * an export says otherwise; pass null for pReserved and pUnused likewise. docs/driver.md follows a sheet call by call,
- * and docs/settings.md lists the settings. */
+ *     lResult = Export(pSrc, &pDes, &ni, NULL, &lStatus);
+ *
+ * with the page, the address of the result, the record that describes both, and a status. The result is 0 or one of
+ * the ERR_ codes. The status tells what an export found, or why it failed, and may be null unless an export says
+ * otherwise. Pass null for pReserved and pUnused. Any thread may call that has 256 KB of stack to spare.
+ *
+ * Begin with a record of zeros; fill InImage, and the fields of OutImage that the export names. After a step that
+ * makes a page, fill InImage anew from OutImage, which then describes the page.
+ *
+ * What *pDes may be, where an export does not say otherwise:
+ *   null                      the result comes in a new block, which you give to FreeMemory
+ *   a block of the library    the result is written there, also over the source; it grows where it must, so that
+ *                             *pDes may change
+ *   your own memory           the result is written there and must fit: the library cannot know its size
+ * After a failure *pDes may hold the page of an earlier step. It is still yours to free.
+ *
+ * docs/driver.md follows a sheet from the scanner to the file, docs/limits.md tells what each export cannot do (look
+ * there when a page came out wrong), and docs/settings.md lists the settings. */
 #ifndef QUILLMARCH_H
 #define QUILLMARCH_H
 
@@ -267,19 +278,22 @@ typedef size_t (*QMBlockSizeFunction)(void *pBlock);
 
 /* ---- The library ---- */
 
-/* Start and end. Calls are counted: the first InitializeLib starts the library, the last TerminateLib ends it.
+/* Start and end. Calls are counted: the first InitializeLib starts the library, the last TerminateLib ends it and drops
+ * runs, streams and waiting pages; results that were handed out stay yours. Let the calls on other threads end before
+ * the last TerminateLib.
  * The three starts do the same: reserved arguments are not read, and *punResult, unless null, becomes 0. They return 0
- * or ERR_LOWMEMORY. The end drops runs, streams and waiting pages; results that were handed out stay the caller's. */
+ * or ERR_LOWMEMORY. */
 QM_API int32_t InitializeLib(const char *szReserved);
 QM_API int32_t InitializeLibEx(const char *szReserved, uint32_t *punResult);
 QM_API int32_t InitializeLibEx2(const char *szReserved, void *pReserved, int32_t nReserved1, int32_t nReserved2,
                                 uint32_t *punResult);
-/* Let the calls on other threads end before the last: one that overlaps it may fail, or work without the engines. */
 QM_API int32_t TerminateLib(void);
 
 /* The library's memory, results included, comes from these functions from now on. Call it before InitializeLib or after
- * TerminateLib. 1 when they are taken. Four nulls bring the library's own heap back; with only some of the four,
- * nothing can be allocated until the next call. Both give 0. */
+ * TerminateLib. Returns 1 when they are taken. Four nulls bring the library's own heap back; with only some of the
+ * four, nothing can be allocated until the next call. Both return 0.
+ * WARNING: an allocator that gives large blocks back to the system each time, as plain malloc does, makes large pages
+ * several times as slow. */
 QM_API int32_t SetAllocFunctions(QMAllocateFunction pfnAllocate, QMFreeFunction pfnFree,
                                  QMReallocateFunction pfnReallocate, QMBlockSizeFunction pfnBlockSize);
 
@@ -303,27 +317,24 @@ QM_API int32_t IdentifyProductSetting(const char *szID, const char *szDataFile, 
  * in a zero only when there is room for it. */
 QM_API int32_t GetQuillmarchVersion(int32_t nSize, char *szVersion);
 
-/* Gives back a buffer that the library handed out. Always 0. Any other address is left alone, or goes to the
- * caller's allocator while one is installed.
- *
- * Large blocks of the library's own heap, results and work memory alike, are kept for the next page by the thread that
- * frees them: 256 MB at most for each of up to eight threads, of the sizes used last. They go back to the system with
- * the last TerminateLib, and when there is no memory for a new large block. */
+/* Gives back a block that the library handed out. Always 0. Any other address is left alone, or goes to your allocator
+ * while one is installed. Large blocks are kept for the next page (docs/driver.md, "Who owns which memory"). */
 QM_API int32_t FreeMemory(void *pBlock);
 
 /* ---- Black and white ---- */
 
-/* Turns a gray or colour page into black and white by a threshold that follows paper and print; OutImage.BW tells how,
- * and bit 0 of OutImage.OutMode must be set. *pDes is a page supplied by the caller: OutImage.BW.BytesPerLine (0 stands
- * for Pixel / 8) times InImage.Line bytes. With OutImage.BW.Compression a new block with the Group 4 result takes its
- * place; the old one is freed if it came from the library. While SetAllocFunctions is in force, a page from elsewhere
- * must come from that allocator, and goes back to it. *pDes may be pSrc.
- * Takes 8 or 24 bits from pSrc on, and reads InImage.XRes and, of OutImage.BW, Mode, Sensitivity and ColorFilter. The
- * threshold is always dynamic: BWMODE_FIXED and BW.Threshold are ignored. BWMODE_DYNAMIC2 is worth a try where the
- * usual method leaves specks; print lighter than 128 it keeps by its edges at most.
- * Writes OutImage.ImageWidth, which is 8 times BW.BytesPerLine, ImageHeight, and for Group 4 the three BW.G4Size bytes.
- * InImage.BackgroundColor is overwritten with what the method took for the backing, on a cropped page perhaps the
- * paper's level: set it anew before the next step. */
+/* Turns a gray or colour page into black and white, by a threshold that follows paper and print.
+ *   takes     8 or 24 bits, from pSrc on, and InImage.XRes
+ *   asks      OutImage.OutMode must have BWIMAGE: without it the call succeeds and writes nothing. OutImage.BW: Mode,
+ *             Sensitivity, ColorFilter, Compression, BytesPerLine and BackgroundColor
+ *   *pDes     your page of BW.BytesPerLine times InImage.Line bytes, also pSrc. With a Compression a new block with the
+ *             Group 4 result takes its place, and the old one is freed if it came from the library. While an
+ *             allocator of yours is in force (SetAllocFunctions), the old one must come from that
+ *   status    SS_CONVERSIONFAILED with result 0: the page could not be made
+ *   writes    OutImage.ImageWidth (8 times BW.BytesPerLine) and ImageHeight; for Group 4 the three BW.G4Size bytes;
+ *             InImage.BackgroundColor, so set that anew before the next step
+ * Take (Pixel + 7) / 8 as BW.BytesPerLine, and 255 as BW.BackgroundColor: the last byte's spare pixels get that colour,
+ * and 0 makes a black bar of them. BWMODE_DYNAMIC2 also reads shaded text that the usual method blackens. */
 QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Straightening and cropping ---- */
@@ -346,7 +357,8 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 #define ROTATE_DESKEW_180 5
 #define ROTATE_BY_PRINT 6
 
-/* InImage.BackgroundType. The first two count where InImage.BackgroundColor is below 64, or 240 and more. */
+/* InImage.BackgroundType. The first two count where InImage.BackgroundColor is below 64, or 240 and more. Only a level
+ * below 24 also saves a page that fills its scan. */
 #define BACKING_USERDEFINED 0x01 /* that level is trusted more than a measurement far from it */
 #define BACKING_NONUNIFORMBLACK 0x02
 #define BACKING_BOTTOMONLY 0x04 /* sheets begin in the first row of the scan: the backing shows below them */
@@ -356,45 +368,39 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 #define BADPIXELS_FILL 0x01     /* columns of dead sensor elements are filled from their neighbours */
 #define BADPIXELS_ADAPTIVE 0x02 /* a stricter search for them */
 
-/* Finds the sheet on a gray or colour scan of at least 50 dots per inch and hands it back as OutImage.AutoCrop and
- * Rotate ask, widened by OutImage.AdjCrop. With EDGE_AUTOMODE in OutImage.EdgeCleanup its dark borders are painted
- * over, as deep as OutImage.Edge; with EDGE_TAIWANIDCARD a card is cut from its pouch, and the status names its side.
- * What lies outside the scan gets OutImage.Gray.BackgroundColor or Color.BackgroundColorR, G and B. A scan on which no
- * sheet is found comes back whole. For a FLATBED scan see "Several documents on a flatbed" below.
- * On a white backing an edge of the paper may be too faint to be found, and THE CUT CAN THEN GO THROUGH PRINT, with
- * result 0. The setting BackgroundLumDiffStep=-24 makes fainter edges count; try it on the scanner's own pages.
- * The crop settings are read once in a process, for the Model of its first page; TerminateLib does not change that.
- * The result is packed, in the size that OutImage.ImageWidth and ImageHeight tell afterwards; gray stays gray, colour
- * gets the layout of OutImage.OutMode. Its size is known beforehand only with AUTOCROP_FIXED_SIZE: it may be larger
- * than the scan, and than DeskewCropCont tells for the same page. So let *pDes be null for a new block, a block of the
- * library, which grows as it must, or pSrc. Other memory must hold the result; nothing is written behind that.
- * pDocInfo may be null; its angle is positive for a sheet that lay turned clockwise.
- * Pages whose InImage.CurPages counts up make a run, whose backing is measured on its first sheet. A failure ends the
- * run. A DUPLEX rear mirrors its front only when that was the page before it, with a CurPages of one less; any other
- * is cropped by itself. There is one run for the whole process: calls of several threads take turns, but their pages
- * join or restart the same run.
- * Without AUTOCROP_NO_CARRIER_SHEET a document in a carrier sheet, a clear sleeve with a pattern along its top, comes
- * out without it. The setting CarrierSheetType names the types that are looked for, as the sum of the bits of 1 (type
- * 1, also with 0), 2 (type 2), 5 (type 3), 8 (type 4), 17 (type 5) and 32 (type 6). A bare sheet then comes out within
- * a few pixels of what that bit gives, but a scan that comes back whole is not turned; where that is for want of a
- * sheet, DeskewCropCont says SS_NOTHINGFOUND. With MERGE_SIDES in OutImage.Merge2Side the two sides of a DUPLEX carrier
- * sheet, which must have one format, come out as one image with the rear: the front gives SS_BLANKPAGE, no image and
- * the size 0, also in place of a fixed one. They are turned only with MERGE_TURN_EACH_SIDE. Bare sheets stay apart. */
+/* Finds the sheet on a scan, sets it straight and cuts it out.
+ *   takes     gray or colour of 50 dpi or more, with some backing above the sheet; make black and white gray first
+ *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin; EdgeCleanup for dark borders, which EDGE_AUTOMODE
+ *             paints over as deep as Edge says. Gray.BackgroundColor, or Color.BackgroundColorR, G and B, fill what
+ *             lies outside the scan
+ *   *pDes     best null, as the page may be larger than the scan. It comes packed, in the size OutImage.ImageWidth x
+ *             ImageHeight. Gray stays gray, and colour gets the layout of OutImage.OutMode
+ *   pDocInfo  may be null; gets the skew
+ * A scan on which no sheet is found comes back whole, with result 0.
+ *
+ * WARNING: a sheet that fills its scan shows no backing, and the cut can then go THROUGH PRINT, with result 0. With a
+ * black backing set InImage.BackgroundColor to 20, whatever its true level, and BackgroundType to BACKING_USERDEFINED:
+ * such a page then loses some 2 mm at its edges, and no more.
+ *
+ * Pages whose InImage.CurPages counts up from 1 make a run, and its first sheet tells the backing. There is one run for
+ * the whole process. docs/driver.md explains runs, the two sides of a sheet and carrier sheets. On a FLATBED scan the
+ * same call finds several documents: see there. */
 QM_API int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus);
 
-/* The same in two calls, for a sheet feeder whose pages follow one another in one stream of lines. This one analyses a
- * page and writes the size to expect, pDocInfo, and how many of the following lines the lowest corner of the sheet
- * reaches into. It does not touch *pDes. pNi and plSrcRequestLines must never be null, also not to end the run, which
- * null for both pSrc and pDes does. A failure ends it too.
- * One analysed page waits at a time. So each analysis must be followed by its own read-out, with no other crop between
- * them, from whichever thread: the library does not hold other threads off for the pair. */
+/* DeskewCrop in two calls, for a sheet feeder whose pages follow one another in one stream of lines: a skewed sheet
+ * reaches into the lines after its page. JpegCropCont is easier to use, also for raw pages.
+ * This one analyses a page. It writes the size to expect, pDocInfo and, into *plSrcRequestLines, how many of the
+ * following lines the sheet's lowest corner needs. It does not touch *pDes. The read-out must come next, with no other
+ * crop of any thread between them. Null for both pSrc and pDes ends the run; pNi and plSrcRequestLines are needed even
+ * then. */
 QM_API int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus,
                               int32_t *plSrcRequestLines);
 
-/* Hands out the page analysed last, once; pSrc and the record are those of that call. pSrcRequest holds the following
- * lines, as wide and as far apart as those of the page, or is null. They are kept as the beginning of the side's next
- * page, which therefore starts after them. lSrcRequestLines counts them: as many as were asked for, or fewer where the
- * stream has ended. *pDes is as for DeskewCrop. The result is no larger than the record then says. */
+/* Hands out the page analysed last, once; pSrc and the record are those of that call.
+ *   pSrcRequest       the following lines, as wide and as far apart as those of the page, or null. They are kept as the
+ *                     beginning of the side's next page, WHICH THEREFORE STARTS AFTER THEM
+ *   lSrcRequestLines  their number: as many as were asked for, or fewer where the stream has ended
+ *   *pDes             as for DeskewCrop; no larger than the record then says */
 QM_API int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrcRequest,
                                       int32_t *pStatus, int32_t lSrcRequestLines);
 
@@ -411,23 +417,22 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
 #define AUTOCROP_SEVERAL_DOCUMENTS 0x80
 #define AUTOCROP_ONE_DOCUMENT 0x20
 
-/* DeskewCrop with InImage.ScanType FLATBED takes the region of a GRAYIMAGE of 8 bits or a COLORIMAGE of 24, else the
- * status is SS_BITSUNSUPPORTED. It finds up to 254 documents that are lighter than the backing and lie half an inch
- * apart; nearer ones may be joined, and the outer 2 mm of the scan are not searched. InImage.BackgroundColor is the
- * level of the backing: up to 60 for a black one, which is written back as 0, or some 80 to 130 for a gray one. Above
- * 150, and for a resolution of 0, the result is ERR_NOTSUPPORT. A scan whose documents cannot be told from the backing
- * comes back whole, and pDocInfo stays as it is; otherwise its SkewAngle is written, and never BadPixels.
+/* DeskewCrop with InImage.ScanType FLATBED finds the documents on the glass, up to 254, and hands out the first.
+ *   takes     the region of a GRAYIMAGE of 8 bits or a COLORIMAGE of 24. Documents are lighter than the backing, lie
+ *             half an inch apart, and 2 mm from the edge of the scan
+ *   asks      InImage.BackgroundColor must be the true level of the backing: up to 60 for a black one, some 80 to 130
+ *             for a gray one; above 150 the result is ERR_NOTSUPPORT. AdjCrop, AUTOCROP_FIXED_SIZE, EdgeCleanup, fill
+ *             colour and OutMode count as for a sheet, and Rotate as below
+ *   *pDes     a new block always; a block of the library that stood there is freed, ALSO IF IT IS THE SCAN
+ *   status    how many more wait for GetMultipleImage, until the next flatbed scan is cropped or measured
+ * A scan whose documents cannot be told from the backing comes back whole.
+ *
  *   OutImage.Rotate           with any bit in AutoCrop                     with an AutoCrop of 0
  *   ROTATE_NONE               the upright box round each document          the document, straight and cropped
  *   ROTATE_DESKEW             each document, straight and cropped          the whole scan, straight
  *   ROTATE_DESKEW_BY_PRINT    as ROTATE_DESKEW, with the print upright     likewise
  *   ROTATE_DESKEW_90 to _180  each box, turned counter-clockwise           the whole scan, turned counter-clockwise
- *   any other                 each document, straight and cropped          likewise
- * AdjCrop (pixels of the scan), AUTOCROP_FIXED_SIZE, the fill colour and OutMode count as for a sheet. With
- * EDGE_AUTOMODE or EDGE_TAIWANIDCARD each document goes through EdgeCleanup, with an EdgeAutoModeFactor of 0.
- * The first document always comes in a new block, which takes the place of *pDes; a block of the library that stood
- * there is freed, also if it is the scan. The status tells how many more wait for GetMultipleImage. They wait in one
- * place for all threads, until the next flatbed scan is cropped or measured or the library ends. */
+ *   any other                 each document, straight and cropped          likewise */
 
 /* ---- Two sides in one image ---- */
 
@@ -443,16 +448,15 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
 #define MERGE_VERTICAL 0x80       /* the first above the second. Merge2Side sets the second upside down, as when a sheet
                                    * is unfolded along its bottom edge; the crop exports do that to the first. */
 
-/* Crops the front (pSrc) and the rear (pSrc2) of a DUPLEX sheet, in a carrier sheet or bare, and joins them as
- * OutImage.Merge2Side asks, which must have MERGE_SIDES: the halves of a folded A3 page, or both sides of a card. The
- * record describes both sides, gray or colour, with InImage.x and y 0, and asks as it does of DeskewCrop. Unless it
- * asks for both AUTOCROP_CROP and straightening, the backing is painted over. The shorter side is widened to the other
- * by up to two inches of its scan, and then padded in the background colour, which is white for 32 bits. With
- * MERGE_TURN_EACH_SIDE a fixed angle turns the front alone, and a turn by the print each side by its own.
- * The result is packed, and OutImage.ImageWidth and ImageHeight tell its size; *pDes is as for DeskewCrop, and is best
- * null. InImage.CurPages of 2 or less begins a run, and OutImage.BadPixelRemoval is read then. A failure ends the run,
- * and so does a call with null for all three buffers. ERR_BADVALUE: black and white, or no MERGE_SIDES; ERR_NOTSUPPORT:
- * another scan type, a region, or less than 50 dots per inch. It waits for other crops, as they do for it. */
+/* Crops the two sides of a sheet and joins them: the halves of a folded A3 page, or both sides of a card.
+ *   takes     pSrc the front and pSrc2 the rear of a DUPLEX scan, both gray or both colour, of 50 dpi or more. One
+ *             record describes both, with InImage.x and y 0. The sheet may lie in a carrier sheet
+ *   asks      MERGE_SIDES in OutImage.Merge2Side, and otherwise as for DeskewCrop. InImage.CurPages of 2 or less begins
+ *             a run. Without both AUTOCROP_CROP and straightening the backing is painted over
+ *   *pDes     as for DeskewCrop
+ * The shorter side is widened to the other by up to two inches of its scan, and then padded in the fill colour. With
+ * MERGE_TURN_EACH_SIDE a fixed angle turns the front alone, and a turn by the print each side by its own. Null for all
+ * three buffers ends the run. */
 QM_API int32_t Merge2Side(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrc2, int32_t *pStatus);
 
 /* ---- Angle and size without an image ---- */
@@ -478,39 +482,31 @@ typedef struct MULTIBANDIMAGE {
 
 #define DOCPLACE_IDCARD 1 /* in the first Index before the call: the flatbed holds an identity card; it is cleared */
 
-/* Measures the documents that DeskewCrop would find on a FLATBED scan, by InImage and OutImage.AutoCrop and AdjCrop;
- * here the backing may also be white (InImage.BackgroundColor of 200 and more).
- * *pDes is memory of the caller for *plMaxPagesBufferIn records, at least 1; set the first Index to 0 or
- * DOCPLACE_IDCARD. The status is the number of documents, or SS_MOREDOCUMENTS, with result 0, when all records are
- * filled and there are more. Where none is found, the one record describes the whole region. Documents that waited for
- * GetMultipleImage are dropped. Any number of threads may measure flatbeds at once.
- * A fed sheet is one document, measured on its own as the first page of a run: within its carrier sheet, unless
- * AutoCrop has AUTOCROP_NO_CARRIER_SHEET. The call waits for the crop engine and ends the run in hand. While that run
- * has both a front and a rear, as after Merge2Side, the first call fails with ERR_FAILURE and SS_ILLEGALDATA: end the
- * run first. The settings are read once a process.
- * With bit 28 of the debug level, a flatbed's records, pNi and THE SCAN ITSELF are sent, once for each document, to
- * the server UPLOADHOST of the settings file; without that setting nothing is sent. */
+/* Tells where the documents of a FLATBED scan lie, for a preview, or how large a fed sheet is and how askew.
+ *   takes     what DeskewCrop takes; a flatbed's backing may also be white (InImage.BackgroundColor of 200 and more)
+ *   asks      OutImage.AutoCrop and AdjCrop
+ *   *pDes     your memory for *plMaxPagesBufferIn records, at least 1; the first Index is 0 or DOCPLACE_IDCARD
+ *   status    the number of documents, or SS_MOREDOCUMENTS, with result 0, when there are more than records. Where none
+ *             is found, the one record describes the whole region
+ * A fed sheet is measured as the first page of a run, and the call ends the run in hand: do not measure sheets while
+ * others are being cropped. Documents that waited for GetMultipleImage are dropped.
+ * WARNING: with bit 28 of the debug level and the setting UPLOADHOST, THE SCAN ITSELF is sent to that server. */
 QM_API int32_t DeskewCropOnlyDetectAngle(const uint8_t *pSrc, DocPlace **pDes, NIDATA *pNi,
                                          const int32_t *plMaxPagesBufferIn, int32_t *pStatus);
 
-/* The same for a scan in 1 to 30 bands, which the record describes as one image; lines below its region are left out.
- * ERR_ILLEGALINPUTBUFFER for a band that is null or empty, and for too few lines. The scan is never uploaded.
- * For a fed sheet there may be more bands, and OutImage.AdjCrop does not count. */
+/* The same for a scan in 1 to 30 bands (for a fed sheet also more), which the record describes as one image; lines
+ * below its region are left out. ERR_ILLEGALINPUTBUFFER for a band that is null or empty, and for too few lines. The
+ * scan is never sent. For a fed sheet OutImage.AdjCrop does not count. */
 QM_API int32_t DeskewCropOnlyDetectAngle_MB(int32_t lBands, const MULTIBANDIMAGE *pBands, DocPlace **pDes, NIDATA *pNi,
                                             const int32_t *plMaxPagesBufferIn, int32_t *pStatus);
 
 /* ---- Another backing ---- */
 
-/* Paints the backing round the documents of a gray or colour region in OutImage.Gray.BackgroundColor, or
- * Color.BackgroundColorR, G and B. The result is packed, in the size written to OutImage.ImageWidth and ImageHeight
- * and the layout that DeskewCrop would give it.
- * A fed sheet is also cropped and turned, just as by DeskewCrop: with its fields, its *pDes and pDocInfo, in its run
- * and one page at a time.
- * A FLATBED scan, of 8 or 24 bits, keeps its size, and its documents stay where they lie; they are found as by
- * DeskewCrop, with the margins and the gap of the scanner model. With AUTOCROP_FIXED_SIZE the result holds the box of
- * the first. From an InImage.BackgroundColor of 128 on the result is ERR_NOTSUPPORT. *pDes is null for a new block, a
- * block that grows where it must, pSrc, or other memory that is large enough. pDocInfo is not written, documents that
- * wait for GetMultipleImage stay, and any number of threads may call at once. */
+/* Paints the backing round the documents in OutImage.Gray.BackgroundColor, or Color.BackgroundColorR, G and B.
+ *   a fed sheet      is also cropped and turned, just as by DeskewCrop
+ *   a FLATBED scan   of 8 or 24 bits keeps its size, and its documents stay where they lie. InImage.BackgroundColor
+ *                    must be below 128. With AUTOCROP_FIXED_SIZE the result holds the box of the first document
+ * The result is packed, in the size OutImage.ImageWidth x ImageHeight. For a flatbed pDocInfo is not written. */
 QM_API int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus);
 
 /* ---- Fan-fold paper ---- */
@@ -520,41 +516,35 @@ QM_API int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi
 #define FORMPAPER_CUT_AT_GAP 1         /* rows without print */
 #define FORMPAPER_CUT_AT_PERFORATION 2 /* a dotted line across the paper */
 
-/* Cuts endless paper into pages. Each call takes one strip, the region of a gray or colour image of 50 dpi or more and
- * at least an inch wide, and gives at most one page, so strips should be shorter than a page. Front and rear are two
- * streams, told apart by InImage.ScanType and CurPages. Each keeps the width and resolution of its first strip; one of
- * another format is an error. Calls from several threads take turns.
- * fPaperLength is the length of a page, 1 to 20 inches (usually 11 or 12). lHolesNum counts its sprocket holes along
- * one margin, 5 to 49 (usually two to the inch; the page must have 2.5 inches); with any other number none are sought.
- * A page ends at the cut that OutImage.ContFormPaper asks for, else between two holes; with neither, all rows that have
- * come in make one page. fOverlappedT and fOverlappedB, 0 to 1 inch, are repeated from the pages before and after.
- * AUTOCROP_CROP in OutImage.AutoCrop cuts the backing off left and right. Nothing is straightened.
- * The backing is measured above the first page. Until then it has the level InImage.BackgroundColor, give or take 16,
- * or what the settings CFPBackgroundLumFront and CFPBackgroundLumDiffFront (8 to 127), or ...Rear, say. The settings
- * are read once in a process.
- * A page comes out when three more inches have arrived. Then *plDoGetImage (which may be null) is 1, and the page is
- * packed at *pDes, in the size written to OutImage.ImageWidth and ImageHeight; else all three are 0. Colour takes the
- * layout of OutImage.OutMode, where 0 becomes the scan mode. A null *pDes gets a block with the first page, which may
- * be handed in again and is the caller's to free; it grows where it must. Memory of the caller's own needs room for
- * 22 * InImage.YRes + 32 rows of the stream's width, and a longer page then comes in parts.
- * The status is SS_NOPAGEFINISHED, with or without a page, for as long as the stream lasts. Set lFinished with the last
- * strip, and call on with lFinished and a null pSrc until the status is another. SS_NOTHINGFOUND: no page had come out
- * by then, and all that came in is the page. A null pSrc with a null pDes drops the side's stream, a null pNi both.
- * ERR_BADVALUE for a bad size or length and ERR_NOTSUPPORT for other depths leave the stream as it is; after a failure
- * in the work, or a resolution that is too low, the next strip begins a new one. JPEG needs ContFormPaperJpeg. */
+/* Cuts endless paper into pages. Each call takes one strip and gives at most one page, so strips should be shorter than
+ * a page. Nothing is straightened.
+ *   pSrc          a strip: gray or colour of 50 dpi or more and at least an inch wide, all of one width and resolution.
+ *                 Front and rear are two streams, told apart by InImage.ScanType and CurPages
+ *   fPaperLength  the length of a page, 1 to 20 inches, usually 11 or 12
+ *   lHolesNum     the sprocket holes along one margin of a page, 5 to 49, usually two to the inch; else none are sought
+ *   fOverlappedT, fOverlappedB    0 to 1 inch, repeated from the pages before and after
+ *   asks          OutImage.ContFormPaper for the kind of cut; without one, or where it is not found, a page ends
+ *                 between two holes, and without holes all rows that have come in make one page. AUTOCROP_CROP cuts the
+ *                 backing off left and right. InImage.BackgroundColor is its level, give or take 16
+ *   *plDoGetImage 1 when there is a page (it may be null): packed at *pDes, in the size OutImage.ImageWidth x
+ *                 ImageHeight, which else are 0. Your own memory needs room for 22 * InImage.YRes + 32 rows
+ *   status        SS_NOPAGEFINISHED as long as the stream lasts, with or without a page
+ *   errors        a wrong size, length or depth leaves the stream as it is; after a failure in the work the next strip
+ *                 begins a new one
+ * Set lFinished with the last strip, and call on with lFinished and a null pSrc until the status is another one.
+ * SS_NOTHINGFOUND then means that no page had come out, and all that came in is the page. A null pSrc with a null pDes
+ * drops the side's stream, a null pNi both. A page comes out when three more inches have arrived. */
 QM_API int32_t ContFormPaper(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage, int32_t *pStatus,
                              int32_t lFinished, float fPaperLength, int32_t lHolesNum, float fOverlappedT,
                              float fOverlappedB);
 
 /* ContFormPaper, on the same two streams, with JPEG strips, JPEG pages or both.
- * In: with JPEGACCESS in InImage.ScanMode the strip is a whole JPEG stream of *pulJFIFSize bytes. InImage then gets its
- * size, depth and resolution as from JpegDecoder; keep them for the calls without a strip. The region reaches from
- * InImage.x and y to the picture's end (ERR_BADVALUE outside it). A strip that cannot be decoded gives the decoder's
- * codes and leaves the stream as it is; a damaged one that still decodes is taken.
- * Out: with JPEGCOMPRESSION in OutImage.Gray or Color, by the strips, a page is encoded at that part's JPEGQuality and
- * takes the raw page's place at *pDes, which needs the same room. *pulJFIFSize gets its bytes, and OutImage.OutMode
- * JPEGACCESS. If the encoding fails the raw page stays there. Without a JPEG page *pulJFIFSize is not written; it may
- * be null where nothing is JPEG. */
+ *   in     with JPEGACCESS in InImage.ScanMode the strip is a whole JPEG stream of *pulJFIFSize bytes. InImage then
+ *          gets its size, depth and resolution; keep them for the calls without a strip. The region reaches from
+ *          InImage.x and y to the picture's end
+ *   out    with JPEGCOMPRESSION in OutImage.Gray or Color a page comes as a stream of *pulJFIFSize bytes, and
+ *          OutImage.OutMode is JPEGACCESS. If the encoding fails the raw page stays there
+ * pulJFIFSize may be null where nothing is JPEG. */
 QM_API int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage,
                                  int32_t *pStatus, uint32_t *pulJFIFSize, int32_t lFinished, float fPaperLength,
                                  int32_t lHolesNum, float fOverlappedT, float fOverlappedB);
@@ -562,7 +552,7 @@ QM_API int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 /* ---- Edges and corners of a cropped page ---- */
 
 /* OutImage.EdgeCleanup, bits. The fill colour is the background colour in OutImage.BW, Gray or Color, by the source. */
-#define EDGE_FIXMODE 0x01             /* the bands OutImage.Edge, in pixels, get the fill colour */
+#define EDGE_FIXMODE 0x01             /* the bands OutImage.Edge, in pixels, get the fill colour; EdgeCleanup only */
 #define EDGE_AUTOMODE 0x02            /* dark borders are found and painted over; not with EDGE_FIXMODE */
 #define EDGE_TAIWANIDCARD 0x04        /* an identity card is cut out of its pouch; colour pages only */
 #define EDGE_TAIWANIDCARDBORDER 0x0C  /* with 0.1 inch round it; EdgeCleanup takes it for EDGE_TAIWANIDCARD */
@@ -571,17 +561,15 @@ QM_API int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 #define EDGE_DETECTDOCUMENTCOLOR 0x40 /* the page's own colour takes the place of the fill colour */
 #define EDGE_AUTOTEARMODE 0x82        /* EDGE_AUTOMODE for torn edges */
 
-/* Cleans the edges of the region of a gray or colour page; a black-and-white one takes EDGE_FIXMODE only. First the
- * card is cut out, then either dark borders go, or corners and bands are filled.
- * With EDGE_AUTOMODE the bands are the deepest that a border may be (0.02 to 0.5 inch), and it is painted like the
- * paper beside it; with all four 0 it may have any depth and gets the fill colour. InImage.BackgroundColor is the level
- * of the backing, and OutImage.EdgeAutoModeFactor, -10 to 10, makes less or more count as dark. The rear of a DUPLEX
- * card comes out in the size of its front, unless OutImage.AutoCrop has AUTOCROP_SIDES_APART.
- * The result is packed, in the size written to OutImage.ImageWidth and ImageHeight; colour takes the layout of
- * OutImage.OutMode, where 0 becomes the scan mode. *pDes is null for a new block, or memory of the caller's, also the
- * source; with no mode that does anything it is left alone. A page in which no identity card is found stays whole,
- * with status 0. SS_NOTHINGFOUND: the last step left the page as it was, being too small to tell its borders, or, for
- * its corners, of neither the size nor the shape of a card. A resolution of 0 counts as 300 dpi. */
+/* Cleans the edges of a page: first a card is cut out, then either dark borders go, or corners and bands are filled.
+ *   takes     the region of a gray or colour page, for EDGE_FIXMODE also of a black-and-white one
+ *   asks      OutImage.EdgeCleanup; InImage.BackgroundColor, the level of the backing; Edge, the deepest that a border
+ *             may be (0.02 to 0.5 inch; all four 0: any depth); EdgeAutoModeFactor, -10 to 10, to make less or more
+ *             count as dark
+ *   *pDes     the page, packed, in the size OutImage.ImageWidth x ImageHeight; left alone where no mode does anything
+ *   status    SS_NOTHINGFOUND when the last step left the page as it was
+ * A page in which no identity card is found stays whole, with status 0. The rear of a DUPLEX card comes out in the size
+ * of its front, unless OutImage.AutoCrop has AUTOCROP_SIDES_APART. */
 QM_API int32_t EdgeCleanup(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* OutImage.DetectDogEar: corners to leave out, and the smallest fold that counts, in steps of 0.08 inch. */
@@ -591,8 +579,8 @@ QM_API int32_t EdgeCleanup(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, voi
 #define DOGEAR_NOT_BOTTOMRIGHT 0x10
 #define DOGEAR_LENGTH 0x0F /* 0 looks for nothing */
 
-/* Whether a corner of the region of a gray or colour page is folded over, so that the backing (InImage.BackgroundColor)
- * or the fill colour shows there: then the status is SS_DOGEAR. SS_NOTHINGFOUND for a page of less than an inch. */
+/* Tells whether a corner of a cropped gray or colour page is folded over, so that the backing (InImage.BackgroundColor)
+ * or the fill colour shows there: then the status is SS_DOGEAR. */
 QM_API int32_t DetectDogEar(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Enhancement ---- */
@@ -604,14 +592,12 @@ QM_API int32_t DetectDogEar(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi,
 
 /* Filters the region of a gray or colour page by OutImage.Filter, with the strength OutImage.Mask (0 copies, 15 is the
  * most); the resolution decides how far the filter reaches. The result has the format and the BytesPerLine of the
- * source. *pDes may be null for a new block, a buffer of the caller, or pSrc; the result begins there. Any other
- * Filter succeeds and leaves *pDes alone. Writes the size, and the scan mode into OutImage.OutMode. */
+ * source. Any other Filter succeeds and leaves *pDes alone. */
 QM_API int32_t DoFilter(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
-/* Whitens each pixel of a black-and-white page that has at most OutImage.DespeckleLimit black pixels, itself among
- * them, within OutImage.DespeckleSize pixels. With OutImage.DespeckleMode 0 the page is inverted first, and comes out
- * inverted. *pDes may be null, pSrc, or a block, which is made larger where it must be and the library can. Writes the
- * size and OutImage.BW.BytesPerLine, (Pixel + 7) / 8. */
+/* Removes specks from a black-and-white page: each pixel becomes white that has at most OutImage.DespeckleLimit black
+ * pixels, itself among them, within OutImage.DespeckleSize pixels. With OutImage.DespeckleMode 0 the page is inverted
+ * first, and comes out inverted. The result has OutImage.BW.BytesPerLine bytes a line, (Pixel + 7) / 8. */
 QM_API int32_t DoDespeckle(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* OutImage.Gray.Mode; from 2 on the tones stay as they are */
@@ -620,11 +606,14 @@ QM_API int32_t DoDespeckle(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, voi
 
 #define GRAYOPTION_AUTOCONTRAST 51
 
-/* Turns a page of 8 or 24 bits into gray by OutImage.Gray.ColorFilter (0 luminance, 1 red, 2 green, 3 blue) and
- * improves its tones by OutImage.Gray.Mode. A document is white from OutImage.Gray.BackgroundLevel on at the latest
- * (0 stands for 230); the setting AutoPercent tells how many pixels may be lost at each end, in 1/100 percent. *pDes is
- * supplied by the caller, Pixel times Line bytes, and may be pSrc. plOption is null or points to a GRAYOPTION.
- * A colour photograph with COLORFILTER_CUSTOM is AdvColorDrop's, and needs GRAYIMAGE or BWIMAGE in OutImage.OutMode. */
+/* Makes good gray of a page: white paper and dark print, or a photo with its full range of tones.
+ *   takes     8 or 24 bits
+ *   asks      OutImage.Gray: ColorFilter (0 luminance, 1 red, 2 green, 3 blue), Mode, and BackgroundLevel, from which
+ *             on a document is white at the latest (0 stands for 230)
+ *   *pDes     your page of Pixel times Line bytes, also pSrc
+ *   plOption  null, or a GRAYOPTION
+ * A colour photo with COLORFILTER_CUSTOM is made as by AdvColorDrop, and needs GRAYIMAGE or BWIMAGE in
+ * OutImage.OutMode. */
 QM_API int32_t GrayQuality(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const int32_t *plOption, int32_t *pStatus);
 
 /* GrayQuality with GRAYOPTION_AUTOCONTRAST: a document's paper and print are found as the peaks of its histogram. */
@@ -634,33 +623,33 @@ QM_API int32_t AutoContrast(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, vo
 #define MAGNIFICATION_FEEDER 1
 #define MAGNIFICATION_FLATBED 2
 
-/* Corrects the scale of a page of 8 or 24 bits by the calibration that InitializeLib found in the library's folder:
- * NuvarIMPD.ini for the feeder, NuvarIMPDFB.ini for the flatbed, each with a file for every resolution. Without one for
- * the page, and for a page larger than the unit takes, the result is a copy. InImage.ScanMode is GRAYIMAGE or
- * COLORIMAGE with no other bit. *pDes receives a new block with packed lines, whatever it held, and OutImage its size.
- * pStatus must not be null. */
+/* Corrects the scale of a page of 8 or 24 bits by the calibration that InitializeLib found in the library's folder (see
+ * docs/settings.md). Without one for its resolution the result is a copy. InImage.ScanMode is GRAYIMAGE or COLORIMAGE
+ * with no other bit. *pDes receives a new block, whatever it held. pStatus must not be null. */
 QM_API int32_t ImageMagnification(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi,
                                   const MagnificationParameters *pParameters, void *pReserved, int32_t *pStatus);
 
 /* Measures a gray scan of the calibration chart at 150, 200, 300, 400 or 600 dpi, and writes NuvarIMPD.ini and the file
- * of that resolution into the current folder, for the host to copy into the library's. ERR_ENGINE when there is no grid
- * or the files cannot be written. pStatus must not be null. */
+ * of that resolution into the current folder, for you to copy into the library's. ERR_ENGINE when there is no grid or
+ * the files cannot be written. pStatus must not be null. */
 QM_API int32_t ImageMagnificationProofread(const uint8_t *pSrc, NIDATA *pNi, const ProofreadParameters *pParameters,
                                            void *pReserved, int32_t *pStatus);
 
-/* Makes several pages of one scan, to be fetched with GetMultipleImage; the status tells how many. Of 24 bits: a gray
- * one by OutImage.Gray and a black-and-white one by OutImage.BW, also in Group 4, as the bits GRAYIMAGE and BWIMAGE of
- * OutImage.OutMode ask. Of 8 bits: the black-and-white one, never compressed. Pages of an earlier call that were not
- * fetched are dropped, whichever thread made them. */
+/* Makes several pages of one scan, which then wait for GetMultipleImage; the status tells how many.
+ *   of 24 bits    a gray page by OutImage.Gray and a black-and-white one by OutImage.BW, also in Group 4, as the bits
+ *                 GRAYIMAGE and BWIMAGE of OutImage.OutMode ask
+ *   of 8 bits     the black-and-white one, never compressed
+ * Pages of an earlier call that were not fetched are dropped, whichever thread made them. */
 QM_API int32_t MultiStream(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
-/* Hands out a page that waits: the first of a kind in OutImage.OutMode or, if that is 0, the next, whose kind is
- * written there. *pDes is null or a block as for DoDespeckle. Writes the size; the status tells how many pages are
- * left. SS_NOTFOUND comes with ERR_BADVALUE when none is of that kind, and with ERR_ENGINE when none waits: *pDes then
- * becomes null and what stood there is NOT freed, so keep its address.
- * When MultiStream has left none, the next document of a flatbed (see DeskewCrop) comes, whatever OutMode says now, in
- * a new block. A block of the library at *pDes is freed: to keep the page before, set *pDes to null first. pAngle may
- * be null; it gets the skew of such a document in degrees, clockwise. */
+/* Hands out a page that waits, first those of MultiStream and then those of a flatbed scan; the status tells how many
+ * are left.
+ *   asks      OutImage.OutMode: the kind of page that MultiStream made, or 0 for the next, whose kind is written there
+ *   *pDes     SET IT TO NULL to keep the page before: a block of the library is written over, or freed for the next
+ *             document of a flatbed
+ *   pAngle    may be null; gets the skew of a flatbed's document in degrees, clockwise
+ * When nothing waits, SS_NOTFOUND comes with ERR_ENGINE, and *pDes becomes null without being freed; with ERR_BADVALUE
+ * there are pages, but none of that kind. */
 QM_API int32_t GetMultipleImage(const uint8_t *pUnused, uint8_t **pDes, NIDATA *pNi, float *pAngle, int32_t *pStatus);
 
 /* ---- Backgrounds ---- */
@@ -677,21 +666,21 @@ QM_API int32_t GetMultipleImage(const uint8_t *pUnused, uint8_t **pDes, NIDATA *
 #define BGPHATCHREMOVAL 0x01   /* colours that are made flat lose their halftone screens; filling always does that */
 #define BGPCOLORCORRECTED 0x04 /* the scanner has corrected the colours */
 
-/* Evens out or replaces the background of a gray or colour region and keeps its print. OutImage.Mask is the
- * sensitivity, 0 to 5; exactly 4 with BGPFILLALL or BGPFILLWITHPAPER replaces everything that is not print. The fill
- * colour is OutImage.Gray.BackgroundColor, or OutImage.Color.BackgroundColorR, G and B. The result has the format and
- * the BytesPerLine of the source; *pDes is null for a new block, the source, or a buffer of the caller. Writes
- * OutImage.ImageWidth and ImageHeight. A region under an inch either way comes back as it is, with SS_NOTHINGFOUND.
- * Making colours flat with a kind of page and without BGPHATCHREMOVAL takes 8 or 24 bits and XRes equal to YRes. */
+/* Evens out or replaces the background of a page and keeps its print.
+ *   takes     the region of a gray or colour page, cropped, an inch or more each way
+ *   asks      OutImage.BackgroundSmooth; Mask, the sensitivity from 0 to 5, usually 3 (4 with BGPFILLALL or
+ *             BGPFILLWITHPAPER replaces everything that is not print); the fill colour in Gray or Color
+ *   *pDes     the page, with the format and the BytesPerLine of the source
+ *   status    SS_NOTHINGFOUND for a region that is too small, which comes back as it is */
 QM_API int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Dropping and keeping colours ---- */
 
 /* These four take a colour page from pSrc on and make the kind of page in OutImage.OutMode, by the settings of that
- * kind in OutImage.BW, Gray or Color. The result is packed, in the size written to OutImage.ImageWidth and ImageHeight.
- * Black and white has lines of OutImage.BW.BytesPerLine (0: chosen and written back), by the dynamic threshold with
- * BWMODE_DYNAMIC and else by BW.Threshold; the three dropouts deliver it in Group 4 as lThreshold does. Unless said
- * otherwise *pDes is supplied by the caller and may be pSrc; null is answered with ERR_LOWMEMORY. */
+ * kind in OutImage.BW, Gray or Color. The result is packed, in the size OutImage.ImageWidth x ImageHeight. *pDes is
+ * your page, which may be pSrc; null gives ERR_LOWMEMORY unless it is allowed below. Black and white has lines of
+ * OutImage.BW.BytesPerLine (0: chosen and written back), by the dynamic threshold with BWMODE_DYNAMIC and else by
+ * BW.Threshold; the three dropouts also give it in Group 4, as lThreshold does. */
 
 /* ColorFilter */
 #define COLORFILTER_NONE 0
@@ -710,26 +699,27 @@ QM_API int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 #define ADVDROP_FAST 0x40     /* the automatic dropout, with typical inks of the ColorFilter's colour */
 #define ADVDROP_QUALITY 0x80  /* and with those that it finds on the page */
 
-/* Makes gray or black and white of 24 bits, without one colour: pixels whose ColorFilter channel is ahead of both
- * others by more than DropThreshold become white. With COLORFILTER_CUSTOM the colour is RDropValue, GDropValue and
- * BDropValue, give or take DropTolerance degrees of hue, and on gray its pixels get Gray.BackgroundColor. Gray is white
- * from Gray.BackgroundLevel on (so 0 makes all of it white), and is improved by Gray.Mode. Without ADVDROP_ON, gray and
- * the dynamic threshold take the filter's channel as it is. The dynamic threshold writes InImage.BackgroundColor. */
+/* Makes gray or black and white of 24 bits, without one colour, as of a form's print.
+ *   a channel's ColorFilter    pixels in which it is ahead of both others by more than DropThreshold become white
+ *   COLORFILTER_CUSTOM         drops RDropValue, GDropValue and BDropValue, give or take DropTolerance degrees of hue;
+ *                              on gray they become Gray.BackgroundColor
+ * Gray is white from Gray.BackgroundLevel on, so 0 makes all of it white, and is improved by Gray.Mode. Without
+ * ADVDROP_ON, gray and the dynamic threshold take the filter's channel as it is. The dynamic threshold writes
+ * InImage.BackgroundColor. */
 QM_API int32_t AdvColorDrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
-/* Takes 24 or 32 bits, and chooses by ColorFilter and AdvDrop:
- * - COLORFILTER_CUSTOM drops the first colour of pColorList (red, green, blue; white ends the list), and the fewer of
- *   its neighbours the higher DropThreshold is, 0 to 20. Elsewhere the list may be null, but for the last case.
- * - COLORFILTER_NONE, or ADVDROP_ON alone, is AdvColorDrop.
- * - ADVDROP_FAST and ADVDROP_QUALITY measure the paper, and draw what is not the form as ink on white; DropThreshold is
- *   0 to 20, usually 10. *pDes may be null. Black and white is always dynamic, in Pixel / 8 bytes a line. They write
- *   BW.Threshold, BW.Sensitivity and Gray.Mode; where COLORFILTER_AUTO finds no colour, the result is the page's
- *   luminance, and Gray.ColorFilter becomes 0. Status SS_NOTHINGFOUND: the page was too small to look for colours,
- *   or, with ERR_ENGINE, they cannot be told from the paper.
- * - A colour result has 24 bits. Of a channel's filter ADVDROP_ON alone is the fast automatic dropout here; with
- *   ADVDROP_FAST or ADVDROP_QUALITY the pixels in which the channel is ahead become white.
+/* Drops colours from 24 or 32 bits, also by itself. ColorFilter and AdvDrop choose how:
+ *   COLORFILTER_CUSTOM         the first colour of pColorList (red, green, blue; white ends the list), and the fewer of
+ *                              its neighbours the higher DropThreshold is, 0 to 20. Else the list may be null
+ *   COLORFILTER_NONE, or ADVDROP_ON alone    is AdvColorDrop
+ *   ADVDROP_FAST, ADVDROP_QUALITY    measure the paper, and draw what is not the form as ink on white. DropThreshold is
+ *                              0 to 20, usually 10. *pDes may be null. Black and white is always dynamic, in Pixel / 8
+ *                              bytes a line. BW.Threshold, BW.Sensitivity, Gray.Mode and Gray.ColorFilter are written
+ *   a colour result            has 24 bits. Of a channel's filter ADVDROP_ON alone is the fast automatic dropout; with
+ *                              ADVDROP_FAST or ADVDROP_QUALITY the pixels in which the channel is ahead become white
  * Above 300 dpi both ways the work is done at 300 dpi and scaled back; *pDes may then be null for gray and colour, and
- * black and white has (Pixel + 7) / 8 bytes a line. */
+ * black and white has (Pixel + 7) / 8 bytes a line. SS_NOTHINGFOUND: the page was too small to look for colours or,
+ * with ERR_ENGINE, they cannot be told from the paper. */
 QM_API int32_t AdvColorDrop2(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pColorList,
                              int32_t *pStatus);
 
@@ -740,24 +730,20 @@ QM_API int32_t AdvColorDrop3(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, C
                              int32_t *pStatus);
 
 /* The reverse of AdvColorDrop: one colour and dark print stay, and the rest becomes white, or Gray.BackgroundColor.
- * Sets AdvDrop to ADVDROP_ON, and rewrites the filter of a channel as COLORFILTER_CUSTOM with its pure colour and a
- * DropTolerance of 20. Gray.Mode and BW.Compression do not count. */
+ * Gray.Mode and BW.Compression do not count. AdvDrop becomes ADVDROP_ON, and the filter of a channel
+ * COLORFILTER_CUSTOM with its pure colour. */
 QM_API int32_t AdvColorKeep(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Blank pages ---- */
 
-/* Tells whether a page is blank: status SS_BLANKPAGE, else 0. The page begins at pSrc and is read by InImage.ScanMode,
- * Pixel, Line, BytesPerLine and XRes (50 at least). InImage.BackgroundColor says which backing may show round the
- * sheet; a value up to 60 is written back as 0, one from 180 on as 255. The higher OutImage.BlankThreshold, 0 to 100,
- * the fainter and smaller the print that counts; near 100 even grain and what shines through from the other side do.
- * 50 is usual.
- * With an OutImage.RefBlankSize the page is blank when its Group 4 file would have fewer bytes than that. Crop it
- * first: much dark backing passes for the paper and hides the print. A page of under 200 pixels or 100 lines is then
- * blank when its rarer tone covers at most 2 x BlankThreshold percent of it, and always with 1.
- * With the setting DeviceGroupFlag an earlier method decides, which wants a cropped page too, leaves BackgroundColor
- * alone, and allows every such small page (100 - BlankThreshold) / 100 percent.
- * OutImage.ImageWidth and ImageHeight become the page's size. ERR_FAILURE for a page that cannot be judged, such as
- * one of a single gray without any grain; ERR_ENGINE for a buffer that is shorter than the record says. */
+/* Tells whether a page is blank: status SS_BLANKPAGE, else 0. Ask it of the cropped page, before BackgroundProcess.
+ *   takes     black and white, gray or colour from pSrc on, 50 dpi or more. After a crop set InImage.BackgroundColor to
+ *             0: with the level of a white backing a single line of print counts as blank
+ *   asks      OutImage.BlankThreshold, 0 to 100, usually 50: the higher, the fainter and smaller the print that counts,
+ *             and near 100 the grain of the paper too. Or OutImage.RefBlankSize: blank is what takes fewer bytes in
+ *             Group 4
+ *   writes    InImage.BackgroundColor (0 for 60 and less, 255 from 180 on); the page's size into OutImage
+ * ERR_FAILURE: the page cannot be judged, as one of a single gray. Keep it. */
 QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,
                                   int32_t *pStatus);
 
@@ -772,20 +758,20 @@ QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA
 #define AOMODE_THOROUGH_OUTSIDE 5
 #define AOMODE_FAINT_PRINT 6 /* as the first, then with many thresholds: for cards; slow on large pages */
 
-/* Finds which way the print stands and sets the page upright. Takes 1, 8, 24 or 32 bits a pixel from pSrc on, and reads
-   InImage.XRes, OutImage.AOMode and AOArea. It goes by the shapes of letters: heavy or blurred type and tables of
-   figures can be misjudged, in any mode. The status tells by how much the print was turned clockwise,
-   SS_ORIENTATION0 to SS_ORIENTATION270, or is SS_NOTHINGFOUND, and the page then comes out as it stands.
-   *pDes may be null, pSrc, or a block of the library, which is made large enough. The new size is in
-   OutImage.ImageWidth and ImageHeight, for black and white the bytes of a line in OutImage.BW.BytesPerLine; a quarter
-   turn leaves no padding. Black-and-white lines may have Pixel / 8 bytes, as lThreshold makes them. For a page without
-   pixels *pDes stays as it is. With ROTATE_BY_PRINT in OutImage.Rotate there is only the status, and pDes may be null.
-   The padding of black-and-white lines is turned with them, so the last line must have its own too.
-   ERR_NOTSUPPORT before InitializeLib. */
+/* Finds which way the print stands, and sets the page upright.
+ *   takes     1, 8, 24 or 32 bits from pSrc on, straightened, and InImage.XRes. Without InitializeLib the result is
+ *             ERR_NOTSUPPORT
+ *   asks      OutImage.AOMode and AOArea. With ROTATE_BY_PRINT in OutImage.Rotate there is only the status, and pDes
+ *             may be null
+ *   *pDes     the page, in the size OutImage.ImageWidth x ImageHeight: packed after a quarter turn, else with the
+ *             BytesPerLine of the source. For black and white OutImage.BW.BytesPerLine tells it
+ *   status    by how much the print was turned clockwise, SS_ORIENTATION0 to SS_ORIENTATION270, or SS_NOTHINGFOUND, and
+ *             the page then comes out as it stands
+ * It goes by the shapes of letters: heavy or blurred type and tables of figures can be misjudged. */
 QM_API int32_t AutoOrientation(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* The same status without a page, always by the library's own engine. InImage.ScanMode says what the pixels are. The
-   four bytes at *pDes, a new block where that is null, receive the angle in 1/128 degree as an int32_t, -1 for none. */
+ * four bytes at *pDes, a new block where that is null, receive the angle in 1/128 degree as an int32_t, -1 for none. */
 QM_API int32_t AutoOrientationOnlyDetectAngle(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved,
                                               int32_t *pStatus);
 
@@ -794,28 +780,27 @@ QM_API int32_t AutoOrientationOnlyDetectAngle(const uint8_t *pSrc, uint8_t **pDe
 /* OutImage.OutMode: colour is what differs from the paper, so that tinted paper alone makes no colour page. */
 #define AUTOCOLOR_BACKGROUND 0x4000
 
-/* Tells whether a page of 24 bits needs colour: status SS_COLORPAGE or SS_BWPAGE. The higher OutImage.ACThreshold, 1 to
- * 99, the stronger and larger a colour must be; other values take the setting of the scanner model, usually 37.
- * With a null pDes or *pDes that is all. Otherwise *pDes is a page supplied by the caller, as large as the source, and
- * may be pSrc. A colour page is copied there with its BytesPerLine. Any other is converted as the bits of
- * OutImage.OutMode ask: GRAYIMAGE as by GrayQuality, else BWIMAGE as by lThreshold, Group 4 included, and the status is
- * then 0; with BWMODE_FIXED by OutImage.BW.Threshold and ColorFilter, and it stays SS_BWPAGE. OutImage.ImageWidth and
- * ImageHeight tell the size of a colour page or a converted one. ERR_ENGINE when decision or conversion fail. */
+/* Tells whether a page needs colour, status SS_COLORPAGE or SS_BWPAGE, and converts one that does not. Use it on the
+ * cropped page, after ColorRegistration: colour fringes count as colour.
+ *   takes     24 bits
+ *   asks      OutImage.ACThreshold, 1 to 99: the higher, the stronger and larger a colour must be. Other values take
+ *             the setting of the scanner model, usually 37
+ *   *pDes     null for the status alone, or your page, as large as the source, also pSrc. A colour page is copied there
+ *             with its BytesPerLine. Any other is made gray as by GrayQuality if OutImage.OutMode has GRAYIMAGE, or
+ *             black and white as by lThreshold if it has BWIMAGE, and the status is then 0. With BWMODE_FIXED it is
+ *             made by BW.Threshold and ColorFilter, and the status stays SS_BWPAGE */
 QM_API int32_t AutoColorDetection(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* Chooses the resolution for a page of 8 or 24 bits that was scanned at 300 dpi: 200 from a length of 157 mm on, else
- * 300. That number is the status. The page comes back in it, packed, as OutImage.OutMode says: BWIMAGE (white from 128
- * on), GRAYIMAGE (both by OutImage.Gray.ColorFilter) or COLORIMAGE; with any other value there is no page. *pDes may be
- * null for a new block, pSrc, or memory that is large enough. Writes the size, for black and white
- * OutImage.BW.BytesPerLine, and clears OutImage.Option. A gray page that is asked for in colour comes back as it is,
- * with ERR_NOTSUPPORT. Without memory the result is ERR_LOWMEMORY, or SS_LOWMEMORY where the resampling lacks it. */
+ * 300. That number is the status, and the page comes back in it, packed, as OutImage.OutMode says: BWIMAGE (white from
+ * 128 on, with OutImage.BW.BytesPerLine), GRAYIMAGE (both by OutImage.Gray.ColorFilter) or COLORIMAGE; with any other
+ * value there is no page. A gray page that is asked for in colour comes back as it is, with ERR_NOTSUPPORT.
+ * OutImage.Option is cleared. */
 QM_API int32_t AutoResolution(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* Judges the region of a gray or colour page, less the bands OutImage.Edge, by its main colours. The status is
  * SS_DOCTYPE_1 (text on a mostly dark page), SS_DOCTYPE_2 (photo), SS_DOCTYPE_MIXED (also anything of the size of a
- * card), or 0 where nothing speaks for one of them, as with plain print on light paper.
- * With the setting DeviceGroupFlag only the outer 0.1 inch counts: SS_DOCTYPE_2 where it is uneven, without any grain,
- * or darker than the setting DTBRONTAVELPhotoThreshold (68; read once, with the first page), else 0. */
+ * card), or 0 where nothing speaks for one of them, as with plain print on light paper. */
 QM_API int32_t DocumentType(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* Returns 1 when a page of GRAYIMAGE or COLORIMAGE is the front or the rear of a national identity card of mainland
@@ -849,23 +834,18 @@ typedef struct EXIFImageInfo {
 
 #pragma pack(pop)
 
-/* libjpeg-turbo, which is linked in, does the coding. The library's own baseline codec, whose pixels and bytes differ a
- * little, takes the pictures that it refuses, and all of them with QMDisableLibJpeg=1 in the settings. Any number of
- * threads may code at once, each with a record of its own. */
-
-/* Decodes a gray or colour stream of *pulJpegSize bytes. Gray stays gray; colour comes as COLORIMAGE unless
- * OutImage.OutMode names a layout of four bytes, whose fourth is 0. *pDes may be null for a new block, or memory that
- * holds the lines, packed; that may be pSrc.
- * InImage describes the whole picture afterwards: ScanMode (its JPEGACCESS stays), BitsPerPixel, Channels, Pixel, Line,
- * BytesPerLine, and XRes and YRes where the stream tells them; its size is also in OutImage.ImageWidth and ImageHeight.
- * With a null pDes only the headers are read, and colour is described as COLORIMAGE whatever OutMode says.
- * Strips: OutImage.JpegStripLines is a multiple of 16, or 0 for the whole picture, and JpegStripStart the first line.
- * While lines are left the picture stays open under the id in OutImage.InternalUse: pass the same stream and record
- * again. The last strip or a failed one closes it, and so does a call with null for both pSrc and pDes. 64 pictures can
- * be open; one more is ERR_FAILURE.
- * A stream that is cut or damaged but still gives a picture returns 0 with SS_ILLEGALDATA. ERR_NOTSUPPORT: a kind of
- * JPEG that is not read, such as CMYK or 12 bits. ERR_ENGINE: no usable stream, one far too short for the size that it
- * claims, or an id that is not open. ERR_BADVALUE with SS_ILLEGALDATA: wrong strip lines. */
+/* Decodes a gray or colour JPEG stream of *pulJpegSize bytes, whole or in strips.
+ *   asks      OutImage.OutMode: COLORIMAGE, or a layout of four bytes. Gray stays gray
+ *   *pDes     the lines, packed. With a null pDes only the headers are read
+ *   writes    InImage, which then describes the whole picture
+ *   strips    OutImage.JpegStripLines is a multiple of 16, and JpegStripStart the first line. While lines are left the
+ *             picture stays open under the id in OutImage.InternalUse: pass the same stream and record again. The last
+ *             strip closes it, and so does a call with null for both pSrc and pDes. 64 pictures can be open, and one
+ *             more is ERR_FAILURE
+ *   status    SS_ILLEGALDATA with result 0: the stream is cut or damaged but still gives a picture
+ *   errors    ERR_NOTSUPPORT for a kind of JPEG that is not read, such as CMYK or 12 bits, and for a progressive stream
+ *             that is cut off too early; ERR_ENGINE for no usable stream, or an id that is not open; ERR_BADVALUE for
+ *             wrong strip lines */
 QM_API int32_t JpegDecoder(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint32_t *pulJpegSize,
                            int32_t *pStatus);
 
@@ -874,62 +854,47 @@ QM_API int32_t JpegDecoder(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, con
 QM_API int32_t JpegDecoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, EXIFImageInfo *pEXIFImageInfo,
                                const uint32_t *pulJpegSize, int32_t *pStatus);
 
-/* Encodes the region InImage.x, y, Pixel, Line of a page of 8, 24 or 32 bits, up to 65535 pixels a side, as a baseline
- * JFIF stream with the resolution InImage.XRes and YRes. OutImage.Gray for 8 bits, else OutImage.Color, must have
- * JPEGCOMPRESSION and gives the JPEGQuality. *pDes may be null for a new block, which has 4 MB to spare behind the
- * stream, or memory that holds the stream; that may be pSrc. Written: *pulJFIFSize, OutImage.ImageWidth and
- * ImageHeight, and into OutImage.OutMode the bits of the scan mode and JPEGACCESS.
- * ERR_BADVALUE: a black-and-white scan mode or another compression (SS_BADSCANMODE), no pixels or an unknown sampling
- * (SS_ILLEGALDATA). ERR_NOTSUPPORT: other depths and larger pages. Null for both pSrc and pDes is as in JpegDecoder. */
+/* Encodes a page as a baseline JFIF stream.
+ *   takes     the region of a page of 8, 24 or 32 bits, up to 65535 pixels a side, and its XRes and YRes
+ *   asks      JPEGCOMPRESSION and a JPEGQuality in OutImage.Gray for 8 bits, else in OutImage.Color
+ *   *pDes     the stream. A new block has 4 MB to spare behind it
+ *   writes    *pulJFIFSize, its bytes; the size into OutImage, and JPEGACCESS into OutMode */
 QM_API int32_t JpegEncoder(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulJFIFSize, int32_t *pStatus);
 
 /* The same, with an EXIF segment that holds the two texts, unless pEXIFImageInfo is null. It adds up to 562 bytes. */
 QM_API int32_t JpegEncoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const EXIFImageInfo *pEXIFImageInfo,
                                uint32_t *pulJFIFSize, int32_t *pStatus);
 
-/* ---- Cropping JPEG pages ---- */
+/* ---- Cropping pages that come in strips, raw or as JPEG ---- */
 
 /* DeskewCrop of a page that comes as JPEG or raw, whole or in strips, and goes out as JPEG or raw.
- * Source: with JPEGACCESS in InImage.ScanMode a stream of ulSrcJFIFSize bytes, which gives size, depth and, if it tells
- * one, the resolution; else rows of 8, 24 or 32 bits as InImage describes them. InImage.x and y must be 0.
- * Result: a stream of *pulDesJFIFSize bytes where OutImage.Gray (for a gray page) or Color has JPEGCOMPRESSION, in its
- * JPEGQuality; else packed rows, colour in the layout of OutImage.OutMode. *pDes is as for DeskewCrop; a new block
- * with a stream has 4 MB to spare, and none is left after a failure. Written: OutMode (the layout, and JPEGACCESS for a
- * stream), ImageWidth and ImageHeight (of the whole result), *plDesStripHeight (the rows of this call), and InImage,
- * which describes the whole page afterwards: fill it in anew for each page. pulDesJFIFSize may be null for raw results,
- * plDesStripHeight for a page in one call without AUTOCROP_FIXED_SIZE, pDocInfo always. Where *pDes is a pSrc that
- * holds a stream, a strip or a page for AUTOCROP_FIXED_SIZE, it counts as other memory and must hold the result.
- * Calls: OutImage.InternalUse is 0 at first, and holds the page's id from call to call. 32 pages can be open; one more
- * is ERR_FAILURE. The id is released and 0 again when the page is out or a call has failed.
+ *   in        with JPEGACCESS in InImage.ScanMode a stream of ulSrcJFIFSize bytes, which gives size, depth and, if it
+ *             tells one, the resolution; else InImage.Line rows of 8, 24 or 32 bits. InImage.x and y must be 0
+ *   out       a stream of *pulDesJFIFSize bytes where OutImage.Gray (for a gray page) or Color has JPEGCOMPRESSION;
+ *             else packed rows. *plDesStripHeight tells the rows of this call, OutImage.ImageWidth and ImageHeight the
+ *             size of the whole result. *pDes is as for DeskewCrop. pDocInfo may be null, pulDesJFIFSize too where the
+ *             result is raw, and plDesStripHeight until the first output
+ *   record    one for all calls of a page: OutImage.InternalUse, 0 at first, holds its id. 32 pages can be open, and
+ *             one more is ERR_FAILURE. InImage describes the whole page afterwards: fill it in anew for the next
+ *
  *   pSrc and pDes    the whole page, or its last strip, and the first output
- *   pSrc alone       a strip, as wide as those before it. A JPEG strip is a stream of its own of 256 bytes or more;
- *                    strips of one height, a multiple of 16, with the same tables are joined without being decoded.
- *                    Raw strips are kept as JPEG, with its loss, once the page is 32 inches long, and from the start
- *                    with JPEGCOMPACT in OutMode. After an output call it begins a new page
- *   pDes alone       output. While the status is SS_NOPAGEFINISHED further strips of the result follow, each JPEG
- *                    strip as a stream of its own. On a FLATBED a status above 0 counts the documents that wait, and
- *                    each further call hands out the next, in a new block as GetMultipleImage does
- *   neither          drops the page and releases its id
- * A null pNi forgets how many calls the open pages have had, and releases nothing.
- * Without AUTOCROP_CROP, AUTOCROP_FIXED_SIZE, AUTOCROP_SEVERAL_DOCUMENTS and Rotate the page is only converted, and a
- * whole stream that is to go out as JPEG comes back as it is. A sheet of 42 inches or more, and a page for whose raster
- * there is no memory, is cut to its content or the fixed size without being straightened or turned: the angle is 0.
- * So is a page in strips whose usual crop fails, or whose strips could not be joined and exceed 32768 lines. A fixed
- * height of 42 inches or more leaves AutoCrop as AUTOCROP_FIXED_SIZE, and Rotate, Merge2Side, BadPixelRemoval and
- * EdgeCleanup as 0.
+ *   pSrc alone       a strip, as wide as those before it. A JPEG strip is a stream of its own; strips of one height, a
+ *                    multiple of 16, are joined without being decoded
+ *   pDes alone       more output, for as long as the status is SS_NOPAGEFINISHED, each JPEG strip as a stream of its
+ *                    own. On a FLATBED a status above 0 counts the documents that wait, and each call gives the next
+ *   neither          drops the page
  * Statuses are those of DeskewCrop, and SS_ILLEGALDATA with result 0 for a damaged stream that still gave a picture.
- * The front of a merged sheet has no image: SS_BLANKPAGE and no rows. If the crop of its rear fails, so does the call,
- * and the sheet must be handed in again. Calls of all threads take turns. */
+ * WARNING: a sheet of 42 inches or more, and a page for whose raster there is no memory, is cut without being
+ * straightened, with result 0 and the angle 0. */
 QM_API int32_t JpegCropEx(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, uint32_t *pulDesJFIFSize,
                           int32_t *pStatus, uint32_t ulSrcJFIFSize, int32_t *plDesStripHeight);
 QM_API int32_t JpegCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, uint32_t *pulDesJFIFSize, int32_t *pStatus,
                         uint32_t ulSrcJFIFSize, int32_t *plDesStripHeight);
 
-/* The same for a feeder whose pages follow one another in one stream of lines, as with DeskewCropCont. The first output
- * call of a page may offer the first lines of the side's next page in pSrcRequest, in the form of pSrc: a stream of
- * ulSrcRequestJFIFSize bytes, or lSrcRequestLines raw rows. They complete a corner of the sheet that reaches into them;
- * lines of another width or depth are ignored. The next page is still handed in from its first line on.
- * An OutImage.InternalUse above 32 is ERR_FAILURE here, while JpegCropEx takes it for 0. */
+/* The same for a feeder whose pages follow one another in one stream of lines: the easiest way to run one, with raw
+ * strips as with JPEG. The first output call of a page may offer the first lines of the side's next page in
+ * pSrcRequest, in the form of pSrc: a stream of ulSrcRequestJFIFSize bytes, or lSrcRequestLines raw rows. They complete
+ * a corner of the sheet that reaches into them. The next page is still handed in from its first line on. */
 QM_API int32_t JpegCropContEx(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo,
                               uint32_t *pulDesJFIFSize, int32_t *pStatus, uint32_t ulSrcJFIFSize,
                               const uint8_t *pSrcRequest, uint32_t ulSrcRequestJFIFSize, int32_t lSrcRequestLines,
@@ -946,30 +911,22 @@ QM_API int32_t JpegCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, ui
 #define FORMLINES_VERTICAL 3
 
 /* Whitens the ruled lines of a form and keeps the strokes that cross or touch them, so that character recognition sees
- * the writing alone. The page may be skewed by some degrees. Lines are up to 2 mm thick; whatever is smaller than 14 mm
- * both ways stays, and so do dotted and dashed lines. The bars of a barcode count as lines from 14 mm on, and go: a
- * LinePixelLengthIn300dpi above their length keeps them. A line that the threshold has broken stays in part: make the
- * page from the channel in which coloured lines are darkest.
- *   InImage.ScanMode must be BWIMAGE (else ERR_BADVALUE, SS_BITSUNSUPPORTED). Also reads Pixel and Line; BytesPerLine,
- * from (Pixel + 7) / 8 to 65535; XRes, for both axes (200 to 600 are usual; up to 38 next to nothing is removed);
- * OutImage.LineTypeBeRemoved; and OutImage.LinePixelLengthIn300dpi, the shortest line to remove in 1/300 inch, or -1
- * for 8 mm; 0 is a length, not a default. A BytesPerLine or type out of range, a length below -1 and a null pDes give
- * ERR_ENGINE with SS_ILLEGALDATA.
- *   The result has the size and the BytesPerLine of the source, and all bits behind the last pixel of a line are set.
- * *pDes may be null for a new block, to be given to FreeMemory, which has room for twelve such pages; pSrc; a block of
- * the library, which grows where it must; or Line times BytesPerLine bytes of the caller's. After an error it is as it
- * was. Writes OutImage.ImageWidth, ImageHeight and BW.BytesPerLine. Any number of threads may call it at once. */
+ * the writing alone.
+ *   takes     a BWIMAGE of 200 to 600 dpi, which may be skewed by some degrees. Make it from the channel in which
+ *             coloured lines are darkest: a line that the threshold has broken stays in part
+ *   asks      OutImage.LineTypeBeRemoved, and LinePixelLengthIn300dpi, the shortest line to remove in 1/300 inch: -1
+ *             for 8 mm. 0 is a length, not a default
+ *   *pDes     the page, with the size and BytesPerLine of the source; a new block has room for twelve such pages
+ *   errors    ERR_ENGINE with SS_ILLEGALDATA: BytesPerLine, LineTypeBeRemoved or the length is out of range
+ * WARNING: the bars of a barcode count as lines from 14 mm on, and go; a LinePixelLengthIn300dpi above their length
+ * keeps them. */
 QM_API int32_t FormLinesRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Page repair ---- */
 
-/* The functions of this block work on Pixel x Line pixels from pSrc on; InImage.x and y do not count. *pDes is null for
- * a new block, the source, or a buffer of the caller. Where a page comes back, OutImage.ImageWidth and ImageHeight are
- * written; they are those of the source. Any number of threads may call at once.
- *
- * All but ColorRegistration need pStatus and take a GRAYIMAGE of 8 or a COLORIMAGE of 24 bits, else SS_BADSCANMODE or
- * SS_BITSUNSUPPORTED. They read XRes for both directions, and their result has no padding, whatever BytesPerLine is.
- * When the work itself fails the status is SS_MODULEFAILED, also for ERR_LOWMEMORY. */
+/* The functions of this block work on Pixel x Line pixels from pSrc on; InImage.x and y do not count. The result has
+ * the size of the source. All but ColorRegistration need pStatus, take a GRAYIMAGE of 8 or a COLORIMAGE of 24 bits, and
+ * give packed lines. */
 
 #define PHR_MAX_HOLES 384 /* of each kind */
 
@@ -991,39 +948,33 @@ typedef struct PHRHoleList {
 } PHRHoleList;
 #pragma pack(pop)
 
-/* Finds punched holes: round ones of 5 to 10 mm, slots and double punches 5 to 7.5 mm wide, and in rows of five or more
- * also rectangles and round ones from 4 mm. All of a hole must lie within 19 mm of an edge of the image, not of the
- * paper. The usual filing holes reach 15 mm into the sheet, so 4 mm of backing hide them: call DeskewCrop first. XRes
- * must be 50 or more, else ERR_BADVALUE. InImage.BackgroundColor is the level that shows through a hole; 255 stands for
- * the settings PHRBackgroundColorR, G and B of the Model, which are 255 where missing. On a white backing a hole is
- * found by its shadow. pUnused must not be null.
- * The list is overwritten. It gets four new blocks with room for PHR_MAX_HOLES entries each, also when nothing is
- * found; give them to PunchHoleRepair or each to FreeMemory. The boxes include a margin of 0.5 mm, or of 1.2 mm on a
- * backing above 70. A null list is SS_BADRECORD, and more holes than a list takes are ERR_LOWMEMORY. */
+/* Finds punched holes within 19 mm of an edge of the image, so crop first.
+ *   takes      50 dpi or more. InImage.BackgroundColor is the level that shows through a hole; 255 stands for the
+ *              settings PHRBackgroundColorR, G and B
+ *   pHoleList  is overwritten. It gets four new blocks with room for PHR_MAX_HOLES entries each, also when nothing is
+ *              found; give them to PunchHoleRepair, or each to FreeMemory
+ * pUnused must not be null. */
 QM_API int32_t PunchHoleDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,
                                   int32_t *pStatus, PHRHoleList *pHoleList);
 
-/* Fills the holes of a list, which the caller may have changed, from the paper around them. A box with right < left or
+/* Fills the holes of a list, which you may have changed, from the paper around them. A box with right < left or
  * bottom < top is passed by. A success gives the four blocks to FreeMemory and sets their pointers to null; after a
- * failure they are still the caller's. ERR_ENGINE for a list with a null pointer or a count out of range. */
+ * failure they are still yours. */
 QM_API int32_t PunchHoleRepair(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus,
                                PHRHoleList *pHoleList);
 
 /* Finds the holes and fills them. OutImage.HoleSensitiveLevel runs from 1, which takes the most for a hole, to 21,
- * which takes the least; 0 is the usual 17, and PunchHoleDetection works at 11. From 9 down, marks of any shape and of
- * 1.6 to 12 mm go as well, and with them any print near the edges that looks like the backing. */
+ * which takes the least; 0 is the usual 17, and PunchHoleDetection works at 11.
+ * WARNING: on a white backing, and from level 9 down, print near the edges can go as well. */
 QM_API int32_t PunchHoleRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* Lifts the shadow along the binding of an open book, which may run down or across the scan, to the level of the paper
- * beside it; a thin line stays in the fold itself. Colours keep their hue, and nothing is moved: curved lines stay
- * curved. Large smooth areas of a picture are evened out like paper. A page on which no binding is found comes back as
- * it is, with the result 0. That is rare: a rule or a margin passes for a binding, so call it for books only. */
+ * beside it. Curved lines stay curved.
+ * WARNING: for scans of books only. On nearly any other page a rule or a margin passes for a binding. */
 QM_API int32_t BookScanCorrection(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
-/* Colours that are out of register give dark print coloured fringes. This makes most of the narrow ones gray.
- * Takes colour of 24 or 32 bits, else SS_COLORONLY, or SS_BITSUNSUPPORTED where BitsPerPixel does not fit ScanMode.
- * Source and result are Line x BytesPerLine bytes: the padding is copied, that of the last line too, and so is the
- * fourth byte of a pixel. SS_ILLEGALDATA for a null pNi and for a BytesPerLine that does not hold the pixels. */
+/* Makes most of the narrow coloured fringes gray that dark print gets from colours out of register. Takes 24 or 32
+ * bits. Source and result are Line x BytesPerLine bytes, padding included, that of the last line too. */
 QM_API int32_t ColorRegistration(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Patch codes and barcodes ---- */
@@ -1032,16 +983,13 @@ QM_API int32_t ColorRegistration(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
  * named by its status. With W for a wide bar and n for a narrow one, from the edge on:
  *     SS_PATCH1 to 10             WWnn WnnW WnWn nWWn nWnW nnWW WWWn WWnW WnWW nWWW   (1/8 and 1/16 inch)
  *     SS_KODAKPATCH1 to 4, T, 6   WWnn WnnW WnWn nWWn nWnW nnWW                       (0.2 and 0.08 inch)
- * Both ways it takes 1, 8, 24 or 32 bits a pixel and InImage.XRes and YRes of 50 or more (0 stands for 200 dpi); any
- * number of threads may call at once.
- * With a null plCreateType, or a value there that is no type, the region of pSrc is read; pDes is not used. The bars
- * must run across the page, within 4 inches of its first print. The status is the type, 0 for a page without one, or
- * SS_NOTHINGFOUND for a page too small to look at: under an inch long, or up to about 2.2 inches wide.
- * With a type in *plCreateType its sheet is drawn, InImage.Pixel x Line and packed, with bars along all four edges and
- * a caption; pSrc may be null. *pDes is null for a new block, or memory that is large enough. Writes the size, for
- * black and white OutImage.BW.BytesPerLine, and the scan mode into an OutImage.OutMode of 0. SS_NOTHINGFOUND: a sheet
- * under 3.45 inches either way has no room for the bars; a new block is then white, and other memory is not written.
- * Make it 3.6 inches long at least: on a shorter sheet the side bars are so short that they can pass for a bar. */
+ *
+ *   to read   plCreateType is null, or points to a value that is no type. pSrc is the region of a page of 1, 8, 24 or
+ *             32 bits and 50 dpi or more, with the bars across it and within 4 inches of its first print; pDes is not
+ *             used. The status is the type, 0 for a page without one, or
+ *             SS_NOTHINGFOUND for one too small to look at
+ *   to draw   *plCreateType is a type. Its sheet, InImage.Pixel x Line, comes packed at *pDes, with bars along all four
+ *             edges and a caption; pSrc may be null. Make it 3.6 inches or more each way */
 QM_API int32_t PatchCode(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const int32_t *plCreateType,
                          int32_t *pStatus);
 
@@ -1068,11 +1016,10 @@ typedef struct BarcodeResultList {
 
 #pragma pack(pop)
 
-/* Reads the barcodes in an area of a page of 1, 8, 24 or 32 bits, through an engine of another maker. The page begins
- * at pSrc; an area that leaves it is ERR_BADVALUE. *ppList is null, or a list of an earlier call whose texts have been
- * given back, which is used again. The caller gives each Text and then the list to FreeMemory.
- * The result is 0, with *ppList as it was, also where nothing is found, no engine is installed, the engine crashes or
- * the buffer is too short. One page is read at a time: other threads wait. */
+/* Reads the barcodes in an area of a page of 1, 8, 24 or 32 bits, through an engine of another maker, which does not
+ * come with the library. An area that leaves the page is ERR_BADVALUE. *ppList is null, or a list of an earlier call
+ * whose texts have been given back, which is used again. Give each Text and then the list to FreeMemory.
+ * The result is 0, with *ppList as it was, also where nothing is found, no engine is installed or it crashes. */
 QM_API int32_t BarcodeDetection(const uint8_t *pSrc, BarcodeResultList **ppList, NIDATA *pNi, const BarcodeArea *pArea,
                                 int32_t *pStatus);
 
@@ -1161,22 +1108,31 @@ typedef struct OMRDetectResult {
 
 #pragma pack(pop)
 
-/* Measures a straight, empty form, for a template to be made of it. With OMRMODE_LAYOUT a filled area counts when it
- * shares a row or a column with another. Corner marks lie within an inch of their corners; they are marks, with all
- * four also every area that shares both a row and a column with others, and the rest are labels.
- * The lists are new blocks, which the caller gives to FreeMemory. Hand in null pointers: a failure frees and clears
- * what pRegionInfo, pMarkInfo, pLabelInfo and pPointInfo hold, and success overwrites them.
- * ERR_NOTSUPPORT: no filled area. ERR_ENGINE: no two corner marks along one edge, or they are not in line.
- * ERR_LOWMEMORY is also the answer to a form without marks, to any other mode and, with status 0, to a form without an
- * outlined box of at least 15 x 15 cells. */
+/* Measures a straight, empty form, for a description to be made of it.
+ *   pResult   byDetectMode is read. The lists are new blocks, which you give to FreeMemory. Hand in null pointers: a
+ *             failure frees and clears what they hold, and success overwrites them
+ *   errors    ERR_NOTSUPPORT: no filled area. ERR_ENGINE: no two corner marks along one edge, or they are not in line.
+ *             ERR_LOWMEMORY is also the answer to a form without marks or without an outlined box, and to any other
+ *             mode
+ * With OMRMODE_LAYOUT a filled area counts when it shares a row or a column with another. Corner marks lie within an
+ * inch of their corners; they are marks, with all four also every area that shares both a row and a column with others,
+ * and the rest are labels. */
 QM_API int32_t OMRAutoDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, OMRDetectResult *pResult,
                                 void *pReserved, int32_t *pStatus);
 
-/* Warps a scanned form so that its marks lie where its description has them. szPath names the description:
- * - A file that ends in ".json", in pixels of the scan. Its marks are all taken to be on the page.
- * - A folder of such files, read anew by every call. The page is first straightened by its ruled lines, IN pSrc, which
- *   must be writable. Of the templates with the page's corner code the one whose boxes fit best is taken, the first by
- *   name among equals, and scaled from its "resolution" to the page's.
+/* Warps a scanned form so that its marks lie where its description has them.
+ *   pSrc      IS WRITTEN where szPath is a folder: the page is first straightened by its ruled lines
+ *   szPath    the description. A file that ends in ".json", in pixels of the scan; or a folder of such files, of which
+ *             the one is taken whose corner code and boxes fit best, scaled from its "resolution" to the page's
+ *   *pDes     a new block, whatever it held: packed, gray or of 24 bits, white where the scan does not reach. After a
+ *             failure it is null or as it was
+ *   errors    of the page: ERR_NOTSUPPORT when no description fits, no four marks frame it, or its other marks lie
+ *             elsewhere; ERR_ENGINE for unusable corner marks, which may lie within 1.25 inches of their corners. Of
+ *             the description: ERR_ENGINE for a path that is neither kind or a folder without such files,
+ *             ERR_LOADLIBRARY for a file that cannot be opened, -1 for a broken one
+ * WARNING: with four marks only, nothing tells a torn, turned or foreign page, and it comes back distorted. Describe
+ * more.
+ *
  * The files look like JSON, but are searched for their keys: keep this order, these lines and the quotes round the
  * numbers, with no blank after a colon. A file on its own needs nothing from "template size" on.
  *     "pick point":[
@@ -1200,13 +1156,7 @@ QM_API int32_t OMRAutoDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *
  *     "template mode":"101",          the corner code
  *     "template":[
  *     {"startX":"20","startY":"30","endX":"180","endY":"90"}     as in OMRDetectResult.pTemplateInfo
- *     ]
- * *pDes receives a new block, whatever it held: packed, gray or of 24 bits, white where the scan does not reach.
- * Writes the size and OutImage.OutMode. After a failure *pDes is null, or as it was where the description was refused:
- * ERR_ENGINE for a path that is neither kind or a folder without such files, ERR_LOADLIBRARY for a file that cannot be
- * opened, -1 for a broken one, ERR_NOTSUPPORT with SS_NOTHINGFOUND when the first four points span no frame, and
- * ERR_LOWMEMORY for a size that no page has. Of the page: ERR_NOTSUPPORT when no template fits or no four marks frame
- * it, ERR_ENGINE for unusable corner marks, which may lie within 1.25 inches of their corners. */
+ *     ] */
 QM_API int32_t OMRCorrection(uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const char *szPath, int32_t *pStatus);
 
 /* ---- Machine-readable zones ---- */
@@ -1264,28 +1214,21 @@ typedef struct MRDResultRecord {
 
 #pragma pack(pop)
 
-/* Finds the zone in the region of a page of GRAYIMAGE or COLORIMAGE, whichever way up it lies, and reads it. Reads
- * InImage.XRes, which counts for both directions: 200 dpi or more, usually 300. The zone must lie within an inch of an
- * edge, fill half of that edge, and be skewed by no more than a few degrees; so crop the scan to the document. A card
- * must be cropped: three lines are looked for only on a page below 3.75 by 2.5 inches, and two on any other. On a dark
- * backing it must be straightened too, as DeskewCrop does with AUTOCROP_CROP and ROTATE_DESKEW: from half a degree of
- * skew on, the backing that is left below the zone is often taken for the third line, and then no zone is found.
- * The record is the caller's. Once the arguments are accepted, all of it but byReadChip is cleared and filled; what it
- * then points to is given back with MachineReadableDetectionFreeMemory, whatever the result, before it is used again.
- * A field has one entry for each reading that passes its check digit or is a known country, and none where no reading
- * does. Names, and the optional data of visas and cards, have no test: every doubtful character multiplies their
- * entries, and in optional data every "0" and "O" is doubtful.
- * Germany's "D<<" passes as no country, so such a document lacks issuing state, nationality and whole line (109, 309).
- * A zone of two lines of another form that has a "P" or "V" among its first ten letters, such as "I<VNM", may be taken
- * for a passport or visa, with most fields missing.
- * With status SS_MODULEFAILED: ERR_NOTSUPPORT when no zone is found, also in other scan modes and on too large a page;
- * ERR_LOWMEMORY also for a zone of which nothing can be read; ERR_ENGINE before InitializeLib, or when that has found
- * no sound file "MRDAllDatabase", which it looks for in the current folder and then beside the library. pStatus must
- * not be null, and BitsPerPixel must fit the scan mode.
- * The chip is read by "MRTDReader.dll" of another maker, whose record then replaces that of the zone. If that fails,
- * the zone stays, the status is 0, and the result is ERR_NOTSUPPORT for what is no passport, ERR_ENGINE without number
- * or dates, ERR_LOADLIBRARY without the chip reader, or else that one's own code.
- * Any number of threads may call at once; they wait for one another only at the chip reader. */
+/* Finds the machine-readable zone of a passport, visa or identity card, whichever way up it lies, and reads it.
+ *   takes     the region of a GRAYIMAGE or COLORIMAGE of 200 dpi or more, usually 300, cropped to the document: the
+ *             zone must lie within an inch of an edge and fill half of it. Three lines are looked for only on a page
+ *             below 3.75 by 2.5 inches, a card, and two on any other
+ *   *pDes     your record. All of it but byReadChip is cleared and filled; give what it points to back with
+ *             MachineReadableDetectionFreeMemory, whatever the result, before it is used again
+ *   errors    with SS_MODULEFAILED: ERR_NOTSUPPORT when no zone is found; ERR_LOWMEMORY also for a zone of which
+ *             nothing can be read; ERR_ENGINE before InitializeLib, or when that has found no sound file
+ *             "MRDAllDatabase", which it looks for in the current folder and then beside the library
+ *   chip      read by "MRTDReader.dll" of another maker, whose record then replaces that of the zone. If that fails,
+ *             the zone stays, the status is 0, and the result is ERR_NOTSUPPORT for what is no passport, ERR_ENGINE
+ *             without number or dates, ERR_LOADLIBRARY without the chip reader, or else that one's own code
+ * A field's entries are readings that pass its check digit or name a known country. A field without entries could not
+ * be read. NAMES, AND THE OPTIONAL DATA of visas and cards, HAVE NO TEST: every doubtful character multiplies their
+ * entries. pStatus must not be null. */
 QM_API int32_t MachineReadableDetection(const uint8_t *pSrc, MRDResultRecord *pDes, NIDATA *pNi, void *pReserved,
                                         int32_t *pStatus);
 
