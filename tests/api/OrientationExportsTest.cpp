@@ -1,6 +1,7 @@
 #include "analysis/orientation/AngleSearch.h"
 #include "analysis/orientation/Lettering.h"
 #include "support/DebugLog.h"
+#include "support/OtherResolution.h"
 #include "support/Scans.h"
 #include "support/ScarceMemory.h"
 #include "support/ShortBuffer.h"
@@ -144,9 +145,21 @@ TEST_F(Orientation, ModesSayWhichPrintCounts)
         EXPECT_EQ(Ask(page, c.nMode, c.area), (Outcome{0, c.lStatus})) << &c - CASES;
 }
 
+TEST_F(Orientation, ReadsPagesWhosePixelsAreNotSquare)
+{
+    for (const Format format : {Format::BW, Format::GRAY, Format::RGBX})
+        for (const auto &[nXRes, nYRes] : {std::pair(600, 300), {300, 600}})
+            for (int nQuarters = 0; nQuarters < 4; ++nQuarters)
+                EXPECT_EQ(Ask(AtResolution(TurnedClockwise(LetteredPage(format), 90 * nQuarters), nXRes, nYRes)),
+                          (Outcome{0, STATUS_OF_QUARTERS[nQuarters]}))
+                    << int(format) << " " << nXRes << " x " << nYRes << ", " << nQuarters;
+    const DrawnPage coarse = AtResolution(LetteredPage(), 150, 300); // the area is in its own pixels
+    EXPECT_EQ(Ask(coarse, AOMODE_QUICK_OUTSIDE, {0, 0, 199, 319}).lStatus, SS_NOTHINGFOUND);
+}
+
 TEST_F(Orientation, InWholeDegreesUprightIsNoAngle)
 {
-    const OrientationRequest request{300, AngleType::WHOLE_DEGREES};
+    const OrientationRequest request{.nXRes = 300, .type = AngleType::WHOLE_DEGREES};
     EXPECT_FALSE(DetectAngle(LetteredPage().View(), request).Found());
     const DrawnPage scan = ScanOf(LetteredPage(), {.dAngle = 200.5, .backing = 240});
     EXPECT_NEAR(DetectAngle(scan.View(), request).lCode, 200 * 128, 128);

@@ -4,8 +4,11 @@
 #include "analysis/orientation/OdtextEngine.h"
 #include "base/Guard.h"
 #include "base/Log.h"
+#include "image/scale/Resize.h"
+#include "image/scale/ScaleRGB.h"
 #include "platform/Locks.h"
 
+#include <algorithm>
 #include <atomic>
 
 using namespace orientation;
@@ -44,10 +47,41 @@ std::int32_t CodeOfDegrees(int nDegrees, AngleType type)
     return nDegrees >= 0 ? (nDegrees + 45) / 90 % 4 * 90 * ANGLE_CODES_PER_DEGREE : NO_ANGLE;
 }
 
+// Up to a ratio of 3 : 2 the letters are still known, and a copy would bring as many wrong angles as right ones.
+bool HasLongPixels(const OrientationRequest &request)
+{
+    constexpr int COARSEST_COPIED = 50; // a copy of a page that claims fewer dpi could take gigabytes
+    const auto [nCoarser, nFiner] = std::minmax({request.nXRes, request.nYRes});
+    return nCoarser >= COARSEST_COPIED && 2 * nFiner > 3 * nCoarser;
+}
+
+// Letters are known by their shape, but fax pages and fast scans have half as many lines to the inch as columns. So the
+// engine gets a copy in the finer resolution, up to the one that it reads at.
+std::optional<int> ReadInSquarePixels(const ConstPage &page, OrientationRequest request)
+{
+    constexpr int READING_DPI = 300;
+    const int nDpi = std::min(std::max(request.nXRes, request.nYRes), READING_DPI);
+    const auto across = [=](std::int64_t n) { return int(n * nDpi / request.nXRes); };
+    const auto down = [=](std::int64_t n) { return int(n * nDpi / request.nYRes); };
+    const bool bBits = page.format == Format::BW;
+    const PageBuffer square =
+        MakePage(std::max(across(page.nWidth), 1), std::max(down(page.nHeight), 1), bBits ? Format::BW : Format::GRAY);
+    if (!square)
+        return std::nullopt;
+    std::fill_n(square.pPixels, square.Extent(), 0xFF); // on which black bits are drawn
+    if ((bBits ? comScaleRGB(page, square) : ResizeBilinearConvert(page, square)) != 0)
+        return std::nullopt;
+    const OrientationArea area = request.area;
+    request.area = {across(area.nLeft), down(area.nTop), across(area.nRight), down(area.nBottom)};
+    request.nXRes = request.nYRes = nDpi;
+    return AOPProcess(square, request);
+}
+
 DetectedAngle AOGetOrientation(const ConstPage &page, const OrientationRequest &request)
 {
     LogRequest(page, request);
-    const std::optional<int> degrees = AOPProcess(page, request);
+    const bool bCopy = HasLongPixels(request) && !page.IsEmpty();
+    const std::optional<int> degrees = bCopy ? ReadInSquarePixels(page, request) : AOPProcess(page, request);
     QM_LOG(VALUE_LINE, "Return Value = %d\n", degrees ? 0 : ERR_LOWMEMORY);
     QM_LOG(VALUE_LINE, "Angle Type = %d\n", int(request.type));
     QM_LOG(VALUE_LINE, "AODegree = %f\n", double(degrees.value_or(0)));
@@ -78,7 +112,7 @@ template <class Ask> std::invoke_result_t<Ask> AskOdtext(const char *szInCrashLo
 OrientationRequest OrientationRequestOf(const NIDATA &ni, AngleType type)
 {
     const NIBANDS area = ni.OutImage.AOArea;
-    return {ni.InImage.XRes, type, ni.OutImage.AOMode, {area.Left, area.Top, area.Right, area.Bottom}};
+    return {ni.InImage.XRes, ni.InImage.YRes, type, ni.OutImage.AOMode, {area.Left, area.Top, area.Right, area.Bottom}};
 }
 
 bool HasOrientationEngine()
@@ -108,7 +142,7 @@ RotatedPage DetectAngleRotate(const ConstPage &page, AngleType type)
 DetectedAngle AODetectAngleOnly(const ConstPage &page, const OrientationRequest &request)
 {
     QM_LOG(VALUE_LINE, "ColorMode = %d\n", int(page.format));
-    return AOGetOrientation(page, {request.nXRes, AngleType::RIGHT_ANGLES, request.nMode, request.area});
+    return AOGetOrientation(page, {request.nXRes, request.nYRes, AngleType::RIGHT_ANGLES, request.nMode, request.area});
 }
 
 void StartOrientation()

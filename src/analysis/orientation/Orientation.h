@@ -23,14 +23,14 @@ struct OrientationArea {
 };
 
 struct OrientationRequest {
-    int nXRes = 0;
+    int nXRes = 0, nYRes = 0; // dots per inch; without the second, pixels are square
     AngleType type = AngleType::RIGHT_ANGLES;
     int nMode = AOMODE_QUICK; // a number that is no AOMODE_ counts as this one
     OrientationArea area = {};
     const char *szInCrashLog = "AO: DetectAngle"; // for a crash of an outside engine
 };
 
-// From InImage.XRes, OutImage.AOMode and OutImage.AOArea.
+// From InImage.XRes and YRes, OutImage.AOMode and OutImage.AOArea.
 OrientationRequest OrientationRequestOf(const NIDATA &ni, AngleType type);
 
 constexpr Outcome ENGINE_WITHOUT_MEMORY = {ERR_LOWMEMORY, 0};

@@ -10,9 +10,10 @@ namespace lines
 // Gives every black pixel of the map its label, and lists the short lines. Only lack of memory ends it early.
 void FLRAnalyseObjects(const FLRPage &page, FLRBlockList &shortLines);
 
-// A connected part of what the lines have left of an object.
+// A connected part of what the lines have left of an object. It is measured and marked together with the strays in its
+// box, so `runs` holds both.
 struct FLRPiece : FLRObject {
-    int nOwnRuns = 0;            // the other runs are strays in its box
+    List<WTRun> ownRuns;         // none once they have become a line
     List<WTPoint> touchingMarks; // pixels of marked lines in its box that lie beside one of its runs
     List<int> aMarkProfiles[2];
 };

@@ -76,12 +76,13 @@ class PieceSearch
         FLRObjectReset(m_piece, seed, m_byMarker);
         FLRExtractObject(m_map, m_piece, m_byMarker, m_analysis.arrays);
         QM_LOG(WT_LINE, " ");
-        m_piece.nOwnRuns = m_piece.runs.Count();
+        m_piece.ownRuns.Clear();
+        Need(m_piece.ownRuns.Append(m_piece.runs));
         if (m_piece.iWidth < m_params.iSpeckSize && m_piece.iHeight < m_params.iSpeckSize)
             AnalyseSpeck();
         else
             AnalyseLargerPiece();
-        m_analysis.strays.Add(m_map, {m_piece.runs.begin(), std::size_t(m_piece.nOwnRuns)}, m_byMarker);
+        m_analysis.strays.Add(m_map, m_piece.ownRuns, m_byMarker);
     }
 
     void AnalyseSpeck()
@@ -111,27 +112,29 @@ class PieceSearch
         if (m_piece.iNumOfMarkedPixels == 0) {
             FLRMarkBoxPixels(m_map, m_piece, m_byMarker);
         } else if (m_iLevel < PIECE_LEVELS) {
-            if (!m_piece.IsAllMarked() && m_whole.iNumOfAngles > m_iLevel + 1) {
-                m_piece.nOwnRuns = 0; // the next level takes all of them, or the search is over
-                PieceSearch(m_analysis, m_iLevel + 1).Run(m_piece, savedBox);
-                return;
-            }
+            if (!m_piece.IsAllMarked() && m_whole.iNumOfAngles > m_iLevel + 1)
+                return PieceSearch(m_analysis, m_iLevel + 1).Run(m_piece, savedBox);
             if (!m_piece.IsAllMarked())
                 FLRMarkBoxPixels(m_map, m_piece, m_byMarker);
             m_whole.iNumOfMarkedPixels += std::max<std::int64_t>(m_piece.iNumOfMarkedPixels, m_piece.iPixelNum);
         }
     }
 
-    // Finds the marks that touch the piece, and the strays in its box, which count as its pixels from now on.
+    // The piece's own runs, and the strays in the box.
+    void CollectRuns(const WTBox &box)
+    {
+        m_piece.runs.Clear();
+        Need(m_piece.runs.Append(m_piece.ownRuns));
+        m_analysis.strays.Collect(m_map, box, m_byMarker, m_piece.runs);
+    }
+
+    // Takes in the strays in the piece's box, and lists the marks there that touch either.
     void Survey()
     {
-        const FLRStrays &strays = m_analysis.strays;
-        m_piece.runs.Shorten(m_piece.nOwnRuns);
         m_piece.touchingMarks.Clear();
-        strays.Collect(m_map, Widened(m_piece), m_byMarker, m_piece.runs);
+        CollectRuns(Widened(m_piece)); // a mark at the edge of the box may touch a stray outside
         FLRListTouchingMarks(m_map, m_piece.runs, m_byMarker, m_piece, m_piece.touchingMarks);
-        m_piece.runs.Shorten(m_piece.nOwnRuns);
-        strays.Collect(m_map, m_piece, m_byMarker, m_piece.runs);
+        CollectRuns(m_piece);
     }
 
     Then TryDirection(int iAngle)
@@ -165,14 +168,14 @@ class PieceSearch
                m_piece.Along(axis).iExtent > m_params.iFourMillimetres;
     }
 
-    // The piece has its own box again afterwards, and no pixels but the strays in that. False the second time, when the
-    // fill would run on into the lines that the piece has joined.
+    // The piece has its own box again afterwards, and only the strays in that are left to look at. False the second
+    // time, when the fill would run on into the lines that the piece has joined.
     bool Relabel(std::uint8_t byMark)
     {
-        if (m_piece.nOwnRuns == 0)
+        if (m_piece.ownRuns.IsEmpty())
             return false;
         FLRExtractObject(m_map, m_piece, byMark, m_analysis.arrays);
-        m_piece.nOwnRuns = 0;
+        m_piece.ownRuns.Clear();
         Survey();
         return true;
     }

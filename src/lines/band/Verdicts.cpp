@@ -195,7 +195,8 @@ class Judge
     {
         std::uint16_t wVerdict = VerdictOf(seed, seed.Length());
         seed.iLinkMark = wVerdict == TO_REMOVE ? LinkMark::PASSED : LinkMark::JOINED;
-        if (GrownLength(seed) >= RequestedLength(seed) && wVerdict == TOO_SHORT)
+        const int iLength = GrownLength(seed); // whatever the verdict is, the line takes up its segments
+        if (wVerdict == TOO_SHORT && iLength >= RequestedLength(seed))
             wVerdict = TO_REMOVE;
         seed.wFlags |= wVerdict;
         Spread(seed, wVerdict);

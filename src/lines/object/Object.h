@@ -74,7 +74,7 @@ void FLRExtractObject(const WTImage &map, FLRObject &object, std::uint8_t byLabe
 // All pixels of the object get the label, whatever they have.
 void FLRRelabelObject(const WTImage &map, const FLRObject &object, std::uint8_t byLabel);
 
-// Those that have a bit of the mask become kept ink.
+// Of all pixels that the object has in its box, those with a bit of the mask become kept ink.
 void FLRMarkBoxPixels(const WTImage &map, const FLRObject &object, std::uint8_t byMask);
 
 // Profiles, shifts and extents of the runs, which lie in the box, at a direction.

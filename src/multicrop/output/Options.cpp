@@ -94,7 +94,8 @@ Outcome DetectPrintAngle(const Output &output, AngleType type, int nMode, int &n
     QM_LOG(DRIVER_BARE,
            "\n => start Detect Angle\n  bitsPerPixel=%d\n  iWidth=%d  iHeight=%d\n  BytesPerLine=%d\n  XRes=%d\n",
            page.Bits(), page.nWidth, page.nHeight, page.nBytesPerLine, resolution.nX);
-    const DetectedAngle detected = DetectAngle(page, {resolution.nX, type, nMode, output.request.orientation.area});
+    const DetectedAngle detected =
+        DetectAngle(page, {resolution.nX, resolution.nY, type, nMode, output.request.orientation.area});
     if (detected.outcome.lResult == ERR_LOWMEMORY)
         return NO_MEMORY;
     if (detected.outcome == FAULTED)

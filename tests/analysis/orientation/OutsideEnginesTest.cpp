@@ -32,7 +32,7 @@ TEST(OutsideOrientation, OdtextIsAskedWhereItIsInstalled)
     EXPECT_EQ(Orient(AskingFor(90)), (Outcome{0, SS_ORIENTATION90}));
     EXPECT_EQ(Orient(AskingFor(89)), (Outcome{0, SS_NOTHINGFOUND}));
     EXPECT_EQ(Orient(AskingFor(-1)), (Outcome{ERR_ENGINE, SS_ORIENTATIONFAILED}));
-    EXPECT_EQ(DetectAngle(AskingFor(7).View(), {300, AngleType::WHOLE_DEGREES}).lCode, 8 * 128);
+    EXPECT_EQ(DetectAngle(AskingFor(7).View(), {.nXRes = 300, .type = AngleType::WHOLE_DEGREES}).lCode, 8 * 128);
     EXPECT_EQ(DetectAngle(AskingFor(7).View().Region(0, 0, 16, 0), {300}).outcome, SUCCESS);
     EXPECT_FALSE(AODetectAngleOnly(AskingFor(90).View(), {300}).Found());
 }

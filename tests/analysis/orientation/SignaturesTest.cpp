@@ -2,9 +2,11 @@
 #include "analysis/orientation/Lettering.h"
 #include "analysis/orientation/signatures/ShapeTests.h"
 #include "analysis/orientation/signatures/SignatureMatch.h"
+#include "analysis/orientation/signatures/SignatureModels.h"
 #include "analysis/orientation/signatures/SignatureVotes.h"
 #include "support/Scans.h"
 
+#include <cmath>
 #include <gtest/gtest.h>
 #include <numeric>
 
@@ -123,6 +125,39 @@ TEST(SignatureVotes, LatinLettersOnlyConfirmWhatOtherSetsHaveFound)
     votes = {};
     AOContourVote(strong, votes);
     EXPECT_EQ(std::pair(votes[90], votes[270]), std::pair(90, 0));
+}
+
+// In the proportions of common fonts. The models know such a character in many sizes and weights.
+TEST(SignatureModels, TellTheTurnOfADrawnCharacterOfEachScript)
+{
+    constexpr int THICKNESS = 5;
+    const struct {
+        const char *szCharacter;
+        ModelSet set;
+        int nWidth, nHeight;
+        std::vector<std::vector<WTDoublePoint>> strokes; // from point to point, in parts of width and height
+    } CASES[] = {
+        {"下", SET_CHINESE, 40, 40, {{{0, 0}, {1, 0}}, {{.45, 0}, {.45, 1}}, {{.45, .3}, {.85, .55}}}},
+        {"チ", SET_KANA, 32, 32, {{{.85, 0}, {.1, .15}}, {{0, .45}, {1, .45}}, {{.5, .1}, {.5, .6}, {.2, 1}}}},
+        {"도", SET_KOREAN, 40, 40, {{{.9, 0}, {.1, 0}, {.1, .5}, {.9, .5}}, {{.5, .5}, {.5, 1}}, {{0, 1}, {1, 1}}}},
+        {"T", SET_LATIN, 28, 36, {{{0, 0}, {1, 0}}, {{.5, 0}, {.5, 1}}}},
+        {"5", SET_DIGITS, 28, 40, {{{.9, 0}, {.1, 0}, {.05, .45}, {.6, .38}, {1, .68}, {.6, 1}, {0, .92}}}},
+    };
+    for (const auto &c : CASES) {
+        DrawnPage page(140, 140);
+        for (const auto &stroke : c.strokes)
+            for (std::size_t i = 1; i < stroke.size(); ++i)
+                for (double d = 0; d <= 1; d += 1.0 / 64) {
+                    const double dX = std::lerp(stroke[i - 1].x, stroke[i].x, d);
+                    const double dY = std::lerp(stroke[i - 1].y, stroke[i].y, d);
+                    page.Fill(int(50 + c.nWidth * dX), int(50 + c.nHeight * dY), THICKNESS, THICKNESS, 0);
+                }
+        for (const int nDegrees : {0, 90, 180, 270}) {
+            const DescribedContour described(OutlineOn(TurnedClockwise(page, nDegrees)));
+            const std::optional<int> angle = AngleByModels(described, ModelsOf(c.set, 0), {});
+            EXPECT_NEAR((angle.value_or(-100) + 45) % 360, nDegrees + 45, 12) << c.szCharacter;
+        }
+    }
 }
 
 // The table has to be made again when the way of measuring changes: this tells.
