@@ -759,8 +759,8 @@ QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA
 #define AOMODE_FAINT_PRINT 6 /* as the first, then with many thresholds: for cards; slow on large pages */
 
 /* Finds which way the print stands, and sets the page upright.
- *   takes     1, 8, 24 or 32 bits from pSrc on, straightened, and InImage.XRes. Without InitializeLib the result is
- *             ERR_NOTSUPPORT
+ *   takes     1, 8, 24 or 32 bits from pSrc on, straightened, and InImage.XRes and YRes. Without InitializeLib the
+ *             result is ERR_NOTSUPPORT
  *   asks      OutImage.AOMode and AOArea. With ROTATE_BY_PRINT in OutImage.Rotate there is only the status, and pDes
  *             may be null
  *   *pDes     the page, in the size OutImage.ImageWidth x ImageHeight: packed after a quarter turn, else with the
