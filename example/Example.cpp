@@ -60,9 +60,15 @@ int LevelAt(const Picture &picture, std::size_t nPixel)
     return picture.nChannels == 1 ? pPixel[0] : (3 * pPixel[0] + 6 * pPixel[1] + pPixel[2]) / 10;
 }
 
-// The usual level along the four edges. A driver knows its scanner's backing; a file from anywhere has to be looked at.
-int LevelOfRim(const Picture &scan)
+struct Rim {
+    int nLevel; // the usual one
+    bool bEven; // as a backing is, and a page's own margin mostly is not
+};
+
+// A driver knows its scanner's backing. A file from anywhere has to be looked at, along its four edges.
+Rim RimOf(const Picture &scan)
 {
+    constexpr int NEAR = 10;
     std::vector<int> levels;
     const std::size_t nWidth = scan.nWidth, nPixels = nWidth * scan.nHeight;
     for (std::size_t x = 0; x < nWidth; ++x)
@@ -71,7 +77,9 @@ int LevelOfRim(const Picture &scan)
         levels.insert(levels.end(), {LevelAt(scan, n), LevelAt(scan, n + nWidth - 1)});
     const auto middle = levels.begin() + std::ptrdiff_t(levels.size() / 2);
     std::nth_element(levels.begin(), middle, levels.end());
-    return *middle;
+    const int nLevel = *middle;
+    const auto nNear = std::ranges::count_if(levels, [&](int n) { return std::abs(n - nLevel) <= NEAR; });
+    return {nLevel, nNear > std::ptrdiff_t(levels.size()) * 6 / 10};
 }
 
 // Whether more than one in a hundred of the pixels within 1.5 mm of the edges is darker than that.
@@ -89,25 +97,18 @@ bool HasPrintAtEdges(const Picture &page, int nDarkest, int nDpi)
     return nPrint > nPixels / 100;
 }
 
-// A skewed sheet can keep a hairline of backing along an edge, which would be a black line in black and white.
-Picture WhitenHairlines(const Picture &page, int nDpi)
-{
-    NIDATA ni = Describe(page, nDpi);
-    ni.OutImage.EdgeCleanup = EDGE_FIXMODE;
-    const auto unDepth = std::uint16_t(nDpi / 60);
-    ni.OutImage.Edge = {unDepth, unDepth, unDepth, unDepth};
-    std::uint8_t *pResult = nullptr;
-    Call("EdgeCleanup", EdgeCleanup, page, &pResult, ni, nullptr);
-    return TakeOver(pResult, ni);
-}
-
 Picture Straighten(const Picture &scan, int nDpi)
 {
-    constexpr int BLACK_BELOW = 64;
-    const int nRim = LevelOfRim(scan);
+    constexpr int BLACK_UP_TO = 60, LIGHT_FROM = 150;
+    constexpr char FILLS_ITS_SCAN[] = "a page that fills its scan, and stays as it is";
+    const Rim rim = RimOf(scan);
+    if (rim.nLevel > BLACK_UP_TO && !rim.bEven) {
+        std::puts(FILLS_ITS_SCAN);
+        return scan;
+    }
     NIDATA ni = Describe(scan, nDpi);
-    ni.InImage.BackgroundColor = std::uint8_t(nRim);
-    if (nRim < BLACK_BELOW) { // so described, a page that fills its scan is hardly cut
+    ni.InImage.BackgroundColor = std::uint8_t(rim.nLevel);
+    if (rim.nLevel <= BLACK_UP_TO) { // so described, a page that fills its scan is hardly cut
         ni.InImage.BackgroundColor = 20;
         ni.InImage.BackgroundType = BACKING_USERDEFINED;
     }
@@ -116,20 +117,23 @@ Picture Straighten(const Picture &scan, int nDpi)
     ni.OutImage.EdgeCleanup = EDGE_AUTOMODE; // paints over what is left of the backing, up to a millimetre deep
     const auto unMillimetre = std::uint16_t(nDpi / 25);
     ni.OutImage.Edge = {unMillimetre, unMillimetre, unMillimetre, unMillimetre};
+    // A hairline of backing could still stay at an edge, and would be a black line in black and white.
+    const auto nInwards = std::int16_t(-nDpi / 33);
+    ni.OutImage.AdjCrop = {nInwards, nInwards, nInwards, nInwards};
     std::uint8_t *pResult = nullptr;
     DocInfo sheet = {};
     Call("DeskewCrop", DeskewCrop, scan, &pResult, ni, &sheet);
     const Picture page = TakeOver(pResult, ni);
 
-    // A lighter rim may be the backing, but also the margin of a page that was cropped before. Then print has led the
+    // A light rim may be the backing, but also the margin of a page that was cropped before. Then print has led the
     // cut, and stands at its edges.
-    if (nRim >= BLACK_BELOW && HasPrintAtEdges(page, nRim / 2, nDpi)) {
-        std::printf("a page that fills its scan, and stays as it is\n");
+    if (rim.nLevel >= LIGHT_FROM && HasPrintAtEdges(page, rim.nLevel / 2, nDpi)) {
+        std::puts(FILLS_ITS_SCAN);
         return scan;
     }
     std::printf("a sheet of %.0f x %.0f mm, skewed by %.2f degrees\n", page.nWidth * 25.4 / nDpi,
                 page.nHeight * 25.4 / nDpi, sheet.SkewAngle);
-    return WhitenHairlines(page, nDpi);
+    return page;
 }
 
 Picture TurnUpright(const Picture &page, int nDpi)

@@ -80,6 +80,9 @@ static int Crop(const Scan *pScan, Scan *pNext, NIDATA *pNi, uint8_t **ppPage)
     pNi->OutImage.Rotate = ROTATE_DESKEW;
     pNi->OutImage.EdgeCleanup = EDGE_AUTOMODE;
     pNi->OutImage.Edge = (NIBANDS){unMillimetre, unMillimetre, unMillimetre, unMillimetre};
+    /* A hairline of backing could still stay at an edge, and would be a black line in the file. */
+    const int16_t nInwards = (int16_t)(-pNi->InImage.XRes / 33);
+    pNi->OutImage.AdjCrop = (NIADJUSTMENT){nInwards, nInwards, nInwards, nInwards};
     if (!Succeeded("DeskewCropCont", DeskewCropCont(pSrc, ppPage, pNi, &sheet, &lStatus, &lLines), &lStatus))
         return 0;
 
@@ -104,16 +107,6 @@ static int IsBlank(const uint8_t *pPage, NIDATA *pNi)
     pNi->InImage.BackgroundColor = 0; /* no light backing is left round the page that could pass for paper */
     pNi->OutImage.BlankThreshold = 50;
     return BlankPageDetection(pPage, NULL, pNi, NULL, &lStatus) == 0 && lStatus == SS_BLANKPAGE;
-}
-
-/* A skewed sheet can keep a hairline of backing along an edge, which would be a black line in the file. */
-static int WhitenHairlines(uint8_t **ppPage, NIDATA *pNi)
-{
-    const uint16_t unDepth = pNi->InImage.XRes / 60;
-    int32_t lStatus = 0;
-    pNi->OutImage.EdgeCleanup = EDGE_FIXMODE;
-    pNi->OutImage.Edge = (NIBANDS){unDepth, unDepth, unDepth, unDepth};
-    return Succeeded("EdgeCleanup", EdgeCleanup(*ppPage, ppPage, pNi, NULL, &lStatus), &lStatus);
 }
 
 static int TurnUpright(uint8_t **ppPage, NIDATA *pNi)
@@ -163,7 +156,7 @@ static int ProcessPage(int nPage, int nDpi, const Scan *pScan, Scan *pNext, cons
     if (bDone && IsBlank(pPage, &ni))
         printf("blank\n");
     else if (bDone)
-        bDone = WhitenHairlines(&pPage, &ni) && TurnUpright(&pPage, &ni) && SaveAsGroup4(&pPage, &ni, szFolder);
+        bDone = TurnUpright(&pPage, &ni) && SaveAsGroup4(&pPage, &ni, szFolder);
     FreeMemory(pPage); /* also after a failure */
     return bDone;
 }
