@@ -73,7 +73,7 @@ DetectionRules RulesFor(const BGPSettings &settings)
 {
     return {.dPeakHeight = 0.05,
             .dFootHeight = 0.01,
-            .llSmallestArea = REGION_SIZE_100IN2 * 22, // 1/100 square inch has 25 samples
+            .llSmallestArea = REGION_SIZE_100IN2 * 22, // of the 25 samples in 1/100 square inch
             .nRangePercent = int((MAX_BGP_SENSITIVITY - settings.byBackgroundSensitivity) * 1.4 + 0.5) + 86,
             .nMaxGroups = 4,
             .nMaxColors = 6,

@@ -190,6 +190,8 @@ ChannelSpan FirstSpan(const Detection &detection, int k, const LevelPeak &peak)
 class SecondChoices
 {
   public:
+    // The one whose area comes closest to that of its channel's largest peak stands first. But a third that comes less
+    // close than the first replaces it, and not the second: which colours are found depends on that.
     void Offer(int k, const PeakSurvey &survey)
     {
         const ChannelSpan span{k, survey.second->nLevel};

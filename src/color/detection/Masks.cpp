@@ -126,7 +126,8 @@ int bgpPatternErosion(const Page &mask, int nPasses)
     const PageBuffer before = MakeAnalysisPage(mask.nWidth, mask.nHeight, Format::GRAY, LOG_HERE);
     if (!before)
         return scope.Out(MSG_LOWMEMORY);
-    for (nPasses = std::min({nPasses, mask.nWidth, mask.nHeight}); nPasses > 0; --nPasses) { // then nothing is left
+    // After as many passes as the mask has rows or columns, nothing is left.
+    for (nPasses = std::min({nPasses, mask.nWidth, mask.nHeight}); nPasses > 0; --nPasses) {
         CopyPixels(mask, before);
         ForRows(mask.nHeight, [&](int y) { ErodeRow(before, y, mask.Row(y)); });
     }

@@ -54,7 +54,7 @@ constexpr int NO_LIGHT_GRAY = 254; // no mark has it
 struct DropPass {
     Rgb background = {};
     Ink ink = Ink::RAMP;
-    ConstPage marks = {};           // of the colour detection; needed for SOLID
+    ConstPage marks = {};           // of the colour detection; needed for SOLID and for nLightGray
     int nLightGray = NO_LIGHT_GRAY; // the mark of pencil and the like: too near the planes, and kept all the same
     int nDarken = 0;                // RAMP: so many levels darker
     int nColorBias = 0;             // COLOR: the higher, the more is dropped

@@ -41,8 +41,9 @@ std::optional<int> FindEdge(const CardProfile &edges, int nFrom, int nStep, int 
     return {};
 }
 
-// Finds the top of the flag. Its position is the mean of all positions that were the best so far, weighted by their
-// scores.
+// Finds the card by the top of the flag. Its position is the mean of all positions that were the best so far, weighted
+// by their scores. Lengthwise the first print on the line decides instead, where that puts the card's end near the
+// page's.
 bool FindFlag(Placing &card, int nTolerance)
 {
     int nBest = 792, nWeight = 0, nTopSum = 0, nLeftSum = 0;

@@ -26,7 +26,8 @@ constexpr bool IsLandscape(const ConstPage &page, Resolution resolution)
 // The size to look for, its long side along the page's. Nothing for a given size of less than an inch.
 std::optional<FixedSize> cdcGetLFSDocSize(const CardSearch &search, bool bLandscape);
 
-// Whether a page of that extent can hold the document with no more than its tolerance and nSpare at each side.
+// Whether a page of that extent can hold the document with no more than its tolerance and nSpare at each side. Without
+// a tolerance every larger page passes, but no side is found on it.
 bool FixedSizeFitsPage(const FixedSize &size, const SampleSize &page, int nSpare);
 
 struct FinderEdges {
