@@ -6,6 +6,7 @@
 #include "base/Log.h"
 #include "base/Threads.h"
 #include "image/DebugImage.h"
+#include "image/levels/GrayRows.h"
 #include "platform/Intrinsics.h"
 #include "platform/Vectors.h"
 
@@ -80,13 +81,6 @@ VECTOR_FORMS void PickFirstOfThree(std::uint8_t *pDst, const std::uint8_t *pSrc,
 int ChannelOfFilter(std::uint8_t byFilter)
 {
     return byFilter == 2 ? 1 : byFilter == 3 ? 2 : 0;
-}
-
-VECTOR_FORMS void Luminance(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels)
-{
-#pragma omp simd
-    for (int i = 0; i < nPixels; ++i)
-        pDst[i] = std::uint8_t(std::uint16_t(3 * pSrc[3 * i] + 6 * pSrc[3 * i + 1] + pSrc[3 * i + 2]) / 10);
 }
 
 template <int SRC_BYTES> VECTOR_FORMS void WeighPixels(std::uint8_t *pDst, const std::uint8_t *pSrc, int nPixels)
@@ -231,7 +225,7 @@ std::int32_t Color2Gray(const ConstPage &src, const Page &gray, std::uint8_t byF
         if (!src.IsColor())
             CopyPage(src, gray);
         else if (byFilter == 0)
-            ConvertPage(src, gray, Luminance);
+            ConvertPage(src, gray, LuminanceRow<3>);
         else
             ConvertPage(src, gray, [=](std::uint8_t *pTo, const std::uint8_t *pFrom, int nPixels) {
                 PickFirstOfThree(pTo, pFrom + ChannelOfFilter(byFilter), nPixels);

@@ -92,6 +92,8 @@ void TakeSamples(PaperSearch &search, const std::uint8_t *pSrc, const NIDATA &ni
 
 // Dark backing
 
+enum class Crossing { NONE, FROM_LEFT, FROM_RIGHT };
+
 // One pass over the rows, from the bottom up or from the top down. Each row is peeled from both ends, that is marked as
 // backing, until paper is met or the middle is reached. A side that reaches the middle without paper goes on across it.
 // The pass ends when, on the side that crossed last, a row is peeled farther than the row before, within the limits in
@@ -100,7 +102,7 @@ struct Peeling {
     PaperSearch &search;
     const int nBehind; // step to the row peeled before
     const int nLeftEnd, nRightEnd;
-    int nState; // 1, 2: the last row crossed came from the left, from the right
+    Crossing lastCrossing;
     int nLastLeft, nLastRight;
 
     bool IsBacking(int y, int x, int nInward) const;
@@ -208,18 +210,18 @@ bool Peeling::EndsAt(int y)
     Extend(y, nLeft, nRight);
     const bool bFromRight = nRight == nRightEnd;
     if (nLeft == nLeftEnd) {
-        nState = 1;
+        lastCrossing = Crossing::FROM_LEFT;
         nLeft = CrossFromLeft(y, nRight);
     }
     if (bFromRight) {
-        nState = 2;
+        lastCrossing = Crossing::FROM_RIGHT;
         nRight = CrossFromRight(y, nLeft);
     }
     bool bEnd = false;
-    if (nState == 2)
+    if (lastCrossing == Crossing::FROM_RIGHT)
         bEnd =
             nLastRight > nRight && (nBehind > 0 ? nLastRight > nLeftEnd : nLastRight > nRightEnd && nRight > nRightEnd);
-    else if (nState == 1)
+    else if (lastCrossing == Crossing::FROM_LEFT)
         bEnd = nLastLeft < nLeft && (nBehind > 0 ? nLastLeft < nRightEnd : nLastLeft < nLeftEnd && nLeft < nLeftEnd);
     nLastLeft = nLeft;
     nLastRight = nRight;
@@ -234,7 +236,7 @@ void PeelRows(PaperSearch &search)
             search.Mark(y, x);
     };
     markRow(nLast);
-    Peeling up{search, 1, nMiddle - search.nMargin, nMiddle + search.nMargin, 0, search.nWidth, 0};
+    Peeling up{search, 1, nMiddle - search.nMargin, nMiddle + search.nMargin, Crossing::NONE, search.nWidth, 0};
     int nLimit = nLast;
     for (int y = nLast - 1; y >= 1; --y) {
         if (up.EndsAt(y)) {
@@ -246,7 +248,7 @@ void PeelRows(PaperSearch &search)
         search.area.bottom = search.nHeight;
 
     markRow(0);
-    Peeling down{search, -1, up.nLeftEnd, up.nRightEnd, up.nState, search.nWidth, 0};
+    Peeling down{search, -1, up.nLeftEnd, up.nRightEnd, up.lastCrossing, search.nWidth, 0};
     for (int y = 1; y < nLimit - 1 && !down.EndsAt(y); ++y)
         ;
     if (search.area.top == 1)
@@ -425,7 +427,8 @@ Band LightBand(const ThresholdContext &context, int nBacking)
     return {std::max(context.bkmin - 10, 0), std::min(context.bkmax + 10, 255)};
 }
 
-// Looks inward from the four sides, past the middle lines of the scan. A side where nothing is found keeps its value.
+// Looks inward from the four sides. With a margin, a strip along each middle line of the scan is left out. A side where
+// nothing is found keeps its value.
 void CutLightBacking(const PaperSearch &search, const Band &band, PaperRect &area)
 {
     const int nMargin = search.nMargin, nMiddleX = search.nWidth / 2, nMiddleY = search.nHeight / 2;

@@ -61,7 +61,7 @@ struct GraySource {
     }
 };
 
-GraySource DescribeSource(const std::uint8_t *pSrc, const NIDATA &ni)
+GraySource GraySourceOf(const std::uint8_t *pSrc, const NIDATA &ni)
 {
     const int nBits = ni.InImage.BitsPerPixel, nFilter = std::min<int>(ni.OutImage.BW.ColorFilter, 3);
     GraySource source{pSrc, ni.InImage.BytesPerLine, CopyRow, nullptr};
@@ -160,7 +160,7 @@ template <int K>
 void Convert(std::uint8_t *pImage, const std::uint8_t *pSrc, std::uint8_t *pThumbnail, const NIDATA &ni,
              std::uint8_t *pMean, std::uint8_t convertgamma)
 {
-    GraySource source = DescribeSource(pSrc, ni);
+    GraySource source = GraySourceOf(pSrc, ni);
     std::uint8_t abyTable[256]{};
     const bool bGamma = NeedsGamma(*pMean, convertgamma);
     if (bGamma) {

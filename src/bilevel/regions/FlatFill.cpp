@@ -48,7 +48,6 @@ struct FlatFill {
 
 // Marks the backing that still shows at one end of a column as outside: up to three dark cells before much brighter
 // ones.
-
 void FlatFill::CutColumn(int x, int yFrom, int yEnd) const
 {
     const int nStep = yFrom < yEnd ? 1 : -1;
@@ -210,23 +209,11 @@ FlatArea FlatFill::RegionMin(int yStart, int xStart, std::uint8_t byFill) const
     return found;
 }
 
-// The first level below nEnd up to which there are more than unCount cells of text, else nEnd.
-int FindTextLevel(const FlatArea &found, int nEnd, std::uint32_t unCount)
-{
-    std::uint32_t unBelow = 0;
-    for (int i = 0; i < nEnd; ++i) {
-        unBelow += found.textLevels[i];
-        if (unBelow > unCount)
-            return i;
-    }
-    return nEnd;
-}
-
 // The value of an area with much text: a level between its darkest text and the rest of the text.
 int DarkTextValue(const FlatArea &found, int nText)
 {
     const std::uint32_t *const h = found.textLevels;
-    const int nEnd = nText - 3, nDark = nText <= 3 ? 0 : FindTextLevel(found, nEnd, found.unText / 8);
+    const int nEnd = nText - 3, nDark = nText <= 3 ? 0 : FindShare(h, nEnd, found.unText / 8);
     if (found.nLowest > nDark)
         return found.nLowest == 127 ? (nDark + nText) / 2 : (nDark + found.nLowest) / 2;
     if (h[nDark] >= h[nDark + 1])
@@ -256,7 +243,7 @@ int FlatFill::AreaValue(const FlatArea &found) const
     const std::uint32_t unShare = found.unPlain / 8;
     if (found.unText < 9 || (unShare > found.unText && unShare < 50))
         return nPlain > nText + T || nText > nPlain ? nPlain : T + nText;
-    if (FindTextLevel(found, nText - 3, unShare) != nText - 3)
+    if (FindShare(found.textLevels, nText - 3, unShare) != nText - 3)
         return nText;
     return std::abs(nPlain - nText) > nHalf ? (nText + nPlain) / 2 : std::max(nPlain, nText) + nHalf;
 }

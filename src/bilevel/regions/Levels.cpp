@@ -154,19 +154,18 @@ int FindDip(const Histogram &hist, int nFrom, std::uint32_t unTolerance)
             return i;
     return 0;
 }
+} // namespace
 
-// The first level below nEnd up to which there are more than unCount pixels; nEnd when there is none.
-int FindShare(const Histogram &hist, int nEnd, std::uint32_t unCount)
+int FindShare(const std::uint32_t *pHist, int nEnd, std::uint32_t unCount)
 {
     std::uint32_t unBelow = 0;
     for (int i = 0; i < nEnd; ++i) {
-        unBelow += hist[i];
+        unBelow += pHist[i];
         if (unBelow > unCount)
             return i;
     }
     return nEnd;
 }
-} // namespace
 
 int ChooseChannel(const PageStudy &page, const std::uint8_t *pPixels, std::int64_t llBytesPerLine, int nPixelBytes)
 {

@@ -1,9 +1,9 @@
 // Which pixels of the thumbnail belong to edges and to text. The steps of brightness round a pixel, over 3 * 3 and over
 // 5 * 5 pixels, are added up on the dark side of the edge they make. Their histograms tell what is an edge on this
 // page.
-#include "base/Log.h"
 #include "bilevel/regions/Steps.h"
 
+#include "base/Log.h"
 #include "base/Threads.h"
 #include "image/levels/LevelCounter.h"
 #include "platform/Intrinsics.h"

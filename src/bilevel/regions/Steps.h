@@ -67,6 +67,9 @@ inline void Prefetch(const std::uint8_t *pRow, std::int64_t llBytes)
         __builtin_prefetch(pRow + i);
 }
 
+// The first level below nEnd up to which a histogram counts more than unCount; nEnd when there is none.
+int FindShare(const std::uint32_t *pHist, int nEnd, std::uint32_t unCount);
+
 // Cell values. The others are levels of print.
 constexpr std::uint8_t CELL_OUTSIDE = 128; // not on the paper
 constexpr std::uint8_t CELL_BLANK = 254;   // open paper

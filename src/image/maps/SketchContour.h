@@ -1,5 +1,5 @@
 // The contours of the foreground (non-zero) regions of a byte map, as lists of points with their boxes. The map has a
-// byte a pixel and its rows packed.
+// byte a pixel.
 #pragma once
 
 #include "image/Page.h"
@@ -59,7 +59,8 @@ int SCSketchContour2(const Page &map, SCContourContext *pContext, const SCContou
 
 // Walks round a contour from the pixel (x, y), whose neighbour in the start direction is background: 1 for above, 5 for
 // below. Writes the points behind those in use and returns their number, or ERR_LOWMEMORY. anOffsets leads from a pixel
-// to its neighbours, clockwise from the upper left one. No foreground pixel may lie on the map's edge.
+// to its neighbours, clockwise from the upper left one. The map's rows are packed, and no foreground pixel may lie on
+// its edge.
 int SCTraceContour(int x, int y, const std::uint8_t *pImage, int nWidth, std::uint8_t *pVisited,
                    const std::int32_t anOffsets[8], std::uint8_t byStartDirection, SCContourContext *pContext);
 void SCContourBoundingBox(const SCPoint *pPoints, int nCount, std::int32_t *plMinX, std::int32_t *plMaxX,

@@ -75,6 +75,7 @@ class Workspace
     Buffer<std::uint8_t> m_aTemporaries[5];
     int m_nTemporaries = 0;
 };
+
 // A profile to be filled, and the shifts of the lines counted into it.
 struct Profile {
     std::int32_t *pBins = nullptr;

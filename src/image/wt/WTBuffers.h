@@ -18,7 +18,7 @@ struct WTBuffer {
 };
 
 // Keeps nKeep frequency bins in the middle of the spectrum of every 2^nOrder numbers, in place. A table has room for
-// 2^nOrder doubles, the others for twice as many; all but pTime may be left out.
+// 2^nOrder doubles, the others for twice as many; all but the first may be left out.
 int WTFourierBandFilterBuffers(int nPool, std::int32_t *pData, std::int32_t nCount, std::int32_t nOrder,
                                std::int32_t nKeep, const WTBuffer &time, const WTBuffer &spectrum,
                                const WTBuffer &cosines, const WTBuffer &sines, const WTBuffer &work,
