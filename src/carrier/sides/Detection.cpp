@@ -47,16 +47,12 @@ CDCContSettings SettingsOf(const DetectRequest &request)
                         .DoUseBackgroundChr = true,
                         .DoDetectBGOnBottomOnly = request.lDoDetectBGOnBottomOnly,
                         .DoFillBadPixels = request.lDoFillBadPixels};
-    return settings;
-}
-
-void NameBacking(const DetectRequest &request)
-{
     QM_LOG(STEPS, "QMCDCSetDefaultBackgroundColor\n");
-    QMCDCSetDefaultBackgroundColor(request.lEnableBGColor, request.lBGColor, request.lUserDefinedBGColor,
-                                   request.lNonuniformBlackBG);
+    QMCDCSetDefaultBackgroundColor(settings.defaultBacking, request.lEnableBGColor, request.lBGColor,
+                                   request.lUserDefinedBGColor, request.lNonuniformBlackBG);
     QM_LOG(STEPS, "QMCDCSetDefaultBackgroundLumDiff\n");
-    QMCDCSetDefaultBackgroundLumDiff(request.lEnableBGLumDiff, request.lBGLumDiff);
+    QMCDCSetDefaultBackgroundLumDiff(settings.defaultBacking, request.lEnableBGLumDiff, request.lBGLumDiff);
+    return settings;
 }
 
 CDCContResult Measure(const SourceRows &rows, const DetectRequest &request, bool bRearSide)
@@ -86,12 +82,10 @@ CDCContResult QMCropDeskewInfo_2D(const SourceRows &rows, const DetectRequest &r
         QM_LOG(LOG_API, "Error!! Wrong calling procedure.\n");
         return {.nMessage = scope.Out(CDC_WRONGORDER), .origin = {}};
     }
-    NameBacking(request);
     const MemoryWatch memory;
     CDCContResult found = Measure(rows, request, bRearSide);
     if (memory.RanOut())
         found = {.nMessage = MSG_LOWMEMORY, .origin = {}};
-    NameBacking({});
     QMResetCDC();
     scope.Out(found.nMessage);
     return found;

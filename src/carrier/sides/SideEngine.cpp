@@ -93,7 +93,7 @@ void NoteRequest(const Side &work)
         settings.options.DoCrop && settings.options.DoDeskew ? settings.options.DoErodeDarkBorder : 0;
     merge.dEdgeFill = {Inches(settings.lEdgeFill[CDC_TOP]), Inches(settings.lEdgeFill[CDC_LEFT]),
                        Inches(settings.lEdgeFill[CDC_RIGHT]), Inches(settings.lEdgeFill[CDC_BOTTOM])};
-    merge.dEdgeFillBGFactorScale = cdcGetEdgeFillBGFactorScale();
+    merge.dEdgeFillBGFactorScale = settings.dEdgeFillBGFactorScale;
 }
 
 // ---- The merge, once it is known whether the side lies in a sheet

@@ -53,7 +53,7 @@ struct BorderErosion {
     EdgeBands<double> depth = {}; // of the deepest border, in inches
     int nBacking = -1;            // gray level of the scanner's backing; negative when it is not known
     int nThreshold = -1;          // the darkest level of paper; negative to have it found
-    double dFactor = 1;           // bends the threshold, above 1 to erode more: cdcGetEdgeFillBGFactorScale
+    double dFactor = 1;           // bends the threshold, above 1 to erode more: cdcEdgeFillBGFactorScale
     // Where the renderer has made one and DoPadColor is 2, in the size of the page: 0 padding, 1 backing, 255 document.
     // What it shows to be outside the document is painted too, whatever its level.
     ConstPage mask = {};

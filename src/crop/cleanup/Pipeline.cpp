@@ -68,14 +68,13 @@ Outcome CleanAutomatically(const CleanupRequest &request, const Page &page)
     const EdgeTreatment &edges = request.edges;
     const EdgeSettings &settings = *kept.settings;
     const int nLevel = settings.factorLevel.value_or(edges.nFactorLevel);
-    cdcSetEdgeFillBGFactorScale(nLevel);
     BorderErosion erosion{.bAdaptive = settings.bAdaptiveMode || edges.nBacking >= ADAPTIVE_FROM_BACKING,
                           .bStrong = edges.Has(EDGE_AUTOTEARMODE) || settings.bAutoTear,
                           .bUnlimited = !edges.HasBands(),
                           .color = edges.fill,
                           .depth = InchesOfBands(request),
                           .nBacking = edges.nBacking,
-                          .dFactor = cdcGetEdgeFillBGFactorScale()};
+                          .dFactor = cdcEdgeFillBGFactorScale(nLevel)};
     if (erosion.bStrong && !edges.Has(EDGE_AUTOTEARMODE))
         QM_LOG(CLEANUP, "Enable EDGE_AUTOTEARMODE by INI settings.\n");
     if (edges.Has(EDGE_DETECTDOCUMENTCOLOR)) {

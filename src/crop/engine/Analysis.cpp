@@ -44,6 +44,7 @@ CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
     const CDCContSettings &given = page.settings;
     const CDCOptionFlags &flags = given.options;
     CDCPageSettings settings;
+    settings.defaultBacking = given.defaultBacking;
     settings.AdaptiveMode = given.nAdaptiveMode;
     settings.DoCrop = flags.DoCrop;
     settings.DoDeskew = flags.DoDeskew;
@@ -57,7 +58,7 @@ CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
     settings.DoFillBadPixels = page.options.DoFillBadPixels;
     settings.DoFillCalibrationLine = flags.DoFillCalibrationLine;
     settings.DoErodeDarkBorder = flags.DoCrop && flags.DoDeskew ? flags.DoErodeDarkBorder : 0;
-    settings.dEdgeFillBGFactorScale = cdcGetEdgeFillBGFactorScale();
+    settings.dEdgeFillBGFactorScale = given.dEdgeFillBGFactorScale;
     for (const CDCBorder border : CDC_BORDERS) {
         settings.nNoShadow[border] = page.side.lShadow[border] == 0;
         settings.Shadow[border] = Inches(page.side.lShadow[border]);
@@ -115,8 +116,7 @@ int BeginPage(CDCStateBank &bank, CDCPage &page)
 {
     CDCBacking &backing = bank.bg.side[page.side.nIsRearSide];
     cdcCheckModel(page.tuning, page.resolution, backing, page.options);
-    QMCDCSetLFSBgColor(backing.nDoGetBackground, backing.backgroundVal);
-    QMCDCSetLFSBgValues(backing.backgroundWBCbStep, backing.backgroundWBCrStep);
+    cdcEngine().finder = FinderBackingOf(backing);
     if (!page.side.nIsRearSide || LacksFront(bank, page.side))
         bank.front = {};
     if (const int nMessage = cdcSetScanInfo(bank, ScanInfoOf(bank, page)); nMessage != MSG_SUCCESS)

@@ -30,14 +30,16 @@ struct CDCContSettings {
     bool nIsFirstDoc = false; // the page begins a run
     CDCOptionFlags options;
     int lEOPGap = 0; // between two sheets
+    CDCDefaultBacking defaultBacking;
     CDCPadding padding;
     int lOrientationAngle = 0; // the output is turned by the nearest right angle
     int lExtraCropDarkBorder = 0;
     PerBorder<int> lExtraCrop = {}; // positive widens
     int lExtraCropCompensationDocMax = 0, lExtraCropCompensation = 0;
     bool DoRoughCrop = false, DoRoughCropForCS = false;
-    PerBorder<int> lEdgeFill = {}; // how deep dark borders are eroded
-    int nDocTypeCode = 0;          // a CDCLFS_ code
+    PerBorder<int> lEdgeFill = {};     // how deep dark borders are eroded
+    double dEdgeFillBGFactorScale = 1; // and how much counts as dark: as from cdcEdgeFillBGFactorScale
+    int nDocTypeCode = 0;              // a CDCLFS_ code
     double DetectDocLong = 0, DetectDocShort = 0, DetectDocBorderL = 0, DetectDocBorderS = 0; // inches
     double dCutCornersShortSideLength = 0;
 };

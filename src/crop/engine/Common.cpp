@@ -43,6 +43,17 @@ Outcome OutcomeOfCrop(int nMessage)
     return OutcomeOf(nMessage, OUTCOMES, nMessage < 0 ? Outcome{ERR_FAILURE, SS_ILLEGALDATA} : SUCCESS);
 }
 
+double cdcEdgeFillBGFactorScale(int nLevel)
+{
+    constexpr double LEAST = 0.6615384615384615, STEP_DOWN = 0.03384615384615385, STEP_UP = 0.038461538461538464;
+    QM_LOG_AS(LOG_STEP, "cdcSetEdgeFillBGFactorScale", "In: nSetEdgeFillBGFactorScale=%d\n", nLevel);
+    const LogPlace step = {__FILE_NAME__, __LINE__, "QMCDCSetEdgeFillBGFactorScale"};
+    const LogScope scope(LOG_ENGINE, step);
+    QM_LOG_FROM(LOG_ENGINE, step, "In: nSetEdgeFillBGFactorScale=%d\n", nLevel);
+    const int nLimited = std::min(nLevel, 10);
+    return nLimited <= -10 ? LEAST : 1 + nLimited * (nLimited > 0 ? STEP_UP : STEP_DOWN);
+}
+
 void cdcSaveSamples(const ConstPage &samples, const char *szName)
 {
     SaveDebugImage(5, samples, {CDC_SAMPLE_RESOLUTION, CDC_SAMPLE_RESOLUTION}, szName);

@@ -71,6 +71,10 @@ constexpr int cdcLevelOfPaper(int nRed, int nGreen, int nBlue)
     return (306 * nRed + 601 * nGreen + 117 * nBlue) >> 10;
 }
 
+// By how much more of a dark border is eroded at a level above 0, up to 1.38 at 10, and by how much less below, down to
+// 0.66 at -10. Levels beyond these count as -10 and 10.
+double cdcEdgeFillBGFactorScale(int nLevel);
+
 // A debug image at CDC_SAMPLE_RESOLUTION.
 void cdcSaveSamples(const ConstPage &samples, const char *szName);
 

@@ -95,8 +95,8 @@ void cdcCompleteRequest(CDCRequest &request, const char *szEntry)
     request.settings.lEOPGap = GAP_BETWEEN_SHEETS;
     request.settings.options.DoFillCalibrationLine = true;
     const CDCNamedBacking &named = request.backing;
-    QMCDCSetDefaultBackgroundColor(named.nEnableBGColor, named.nBGColor, named.nUserDefinedBGColor,
-                                   named.nNonuniformBlackBG);
+    QMCDCSetDefaultBackgroundColor(request.settings.defaultBacking, named.nEnableBGColor, named.nBGColor,
+                                   named.nUserDefinedBGColor, named.nNonuniformBlackBG);
 }
 
 void cdcAdjustEdgeFill(CDCContSettings &settings, const PerBorder<int> &lShadow, const char *szEntry)

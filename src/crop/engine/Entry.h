@@ -7,7 +7,7 @@
 namespace crop
 {
 struct CDCRequest {
-    CDCContSettings settings; // the gap between sheets and the filling of a calibration line are set here
+    CDCContSettings settings; // the entry sets defaultBacking, the gap between sheets, and DoFillCalibrationLine
     CDCContSideSettings side;
     CDCNamedBacking backing;
 };
@@ -25,8 +25,8 @@ CDCAnswer cdcCropDeskewCont(const ConstPage &page, Resolution resolution, CDCReq
 
 Outcome cdcCheckPage(const ConstPage &page, Resolution resolution);
 
-// Adds the modes that were set for the next page only and the settings that are the same for every page, and tells the
-// engine which backing the caller has named.
+// Adds the modes that were set for the next page only, the settings that are the same for every page, and the backing
+// that the caller has named.
 void cdcCompleteRequest(CDCRequest &request, const char *szEntry);
 
 // Where the extra crop and these shadows already cut well into the sheet, less of a dark border is left to erode.

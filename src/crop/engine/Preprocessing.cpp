@@ -191,7 +191,7 @@ int MakeSampleRoom(Preprocessing &work)
     }
     if (work.bank.bg.nDoUseBackgroundChr && work.page.rows.IsColor())
         makeSample(work.chroma);
-    if (cdcEngine().defaults.nDefaultIsNonuniformBlackBG)
+    if (info.defaultBacking.nDefaultIsNonuniformBlackBG)
         makeSample(work.infrared);
     if (!bEnough)
         return cdcNoMemory(LOG_HERE, unPlane);

@@ -183,7 +183,7 @@ void cdcResetInfo(CDCStateBank &bank, bool IsRearSide)
     bank.bg.nHasDocBGColor = false;
     bank.bg.DocBGColor = {};
     CDCBacking &backing = bank.bg.side[IsRearSide] = {};
-    backing.BackgroundLumDiff = backing.BackgroundLumVDiff = cdcEngine().defaults.nDefaultBGLumDiff;
+    backing.BackgroundLumDiff = backing.BackgroundLumVDiff = CDCDefaultBacking().nDefaultBGLumDiff;
 
     bank.in.nIsNewDoc = true;
     bank.in.XResolution = bank.in.YResolution = 0;

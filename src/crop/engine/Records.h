@@ -7,6 +7,7 @@
 // are two banks, one for bare sheets and one for carrier sheets.
 #pragma once
 
+#include "crop/backing/DefaultBacking.h"
 #include "crop/engine/Common.h"
 
 #include <array>
@@ -147,6 +148,7 @@ constexpr int DARK_BORDERS_TORN_IN_DOC_COLOR = 6; // no different from DARK_BORD
 
 // What is asked for the page in hand.
 struct CDCPageSettings {
+    CDCDefaultBacking defaultBacking;
     bool AdaptiveMode = false;
     bool DoCrop = false, DoDeskew = false;
     bool nDoCropWithinImage = false; // never with DoDeskew
@@ -157,7 +159,7 @@ struct CDCPageSettings {
     bool DisableDetectBadPixels = false, DoFillBadPixels = false;
     bool DoFillCalibrationLine = false;
     int DoErodeDarkBorder = 0;         // a DARK_BORDERS_ mode
-    double dEdgeFillBGFactorScale = 1; // as it was at the analysis: a clean-up may set another before the read-out
+    double dEdgeFillBGFactorScale = 1; // as from cdcEdgeFillBGFactorScale
     PerBorder<bool> nNoShadow = {};    // the caller has given no width for the shadow, so it is measured
     bool nDoGetROI = false;            // the backing is to be switched, so the region plane must show the document
     PerBorder<double> ExtraCrop = {};  // positive widens

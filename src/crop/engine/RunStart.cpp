@@ -15,6 +15,7 @@ constexpr int LOOK_AHEAD = 64; // further rows, in which the edge that ends the 
 struct BackingSearch {
     SourceRows scanned;
     Resolution resolution;
+    const CDCDefaultBacking &defaults;
     PageBuffer firstRows = {}; // from the top down, or from the bottom up
     PageBuffer bandRoom = {};
     BackingBand band = {};
@@ -35,9 +36,9 @@ bool TryColumns(BackingSearch &search, const char *szWhere, int x, int nWidth, d
     QM_LOG_AS(LOG_INNER, DRIVER, "cdcGetBackground : %s\n", szWhere);
     const int nRows = search.firstRows.nHeight;
     search.nBandWidth = nWidth;
-    search.band = cdcGetBackground(search.firstRows.Region(x, 0, nWidth, nRows),
-                                   search.bandRoom.Region(0, 0, nWidth, nRows), search.resolution,
-                                   std::min(rd(dDepth * search.resolution.nY), nRows), cdcDefaultBackgroundLumDiff());
+    search.band = cdcGetBackground(
+        search.firstRows.Region(x, 0, nWidth, nRows), search.bandRoom.Region(0, 0, nWidth, nRows), search.resolution,
+        std::min(rd(dDepth * search.resolution.nY), nRows), cdcDefaultBackgroundLumDiff(search.defaults));
     return search.band.nMessage != CDC_NOBACKGROUND;
 }
 
@@ -68,7 +69,7 @@ struct Measurement {
 
 Measurement MeasureBacking(CDCStateBank &bank, CDCPage &page)
 {
-    BackingSearch search{page.ScannedRows(), page.resolution};
+    BackingSearch search{page.ScannedRows(), page.resolution, page.settings.defaultBacking};
     const SourceRows &scanned = search.scanned;
     const int nBackingRows = std::min(rd(BACKING_DEPTH * page.resolution.nY), scanned.nHeight);
     const bool IsLinePair = cdcIsLinePairsBGImage(scanned.Rows(0, nBackingRows), page.resolution);
@@ -94,7 +95,7 @@ Measurement MeasureBacking(CDCStateBank &bank, CDCPage &page)
                                  .IsLinePair = IsLinePair,
                                  .resolution = page.resolution,
                                  .bUseChroma = page.options.DoUseBackgroundChr,
-                                 .defaults = cdcEngine().defaults,
+                                 .defaults = search.defaults,
                                  .padding = page.settings.padding};
     bool bUseLuminance = page.options.DoUseBackgroundLum;
     const int nMessage = cdcFindBackgroundColor(bank, request, &bUseLuminance);
@@ -148,6 +149,9 @@ int cdcStartRun(CDCStateBank &bank, CDCPage &page)
     const bool IsRearSide = page.side.nIsRearSide;
     cdcCheckModelBg(page.tuning, page.options);
     cdcResetInfo(bank, IsRearSide);
+    const CDCDefaultBacking &defaults = page.settings.defaultBacking;
+    CDCBacking &backing = bank.bg.side[IsRearSide];
+    backing.BackgroundLumDiff = backing.BackgroundLumVDiff = defaults.nDefaultBGLumDiff;
     cdcEngine().finder = {};
     CDCRun &run = bank.in.side[IsRearSide];
     run.nWidth = page.rows.nWidth;
@@ -160,7 +164,6 @@ int cdcStartRun(CDCStateBank &bank, CDCPage &page)
     const Measurement measured = MeasureBacking(bank, page);
     if (measured.nMessage < MSG_SUCCESS)
         return measured.nMessage;
-    CDCBacking &backing = bank.bg.side[IsRearSide];
     AddCallersSteps(backing, IsRearSide);
     if (page.options.DetectSideRange > CDC_USUAL_SIDE_RANGE) {
         backing.nDoDetectSideDiff = false;
@@ -168,8 +171,8 @@ int cdcStartRun(CDCStateBank &bank, CDCPage &page)
                   "Warning!!dDetectSideRange is bigger than default value. Set not to detect SideDiff. IsRearSide=%d\n",
                   IsRearSide);
     }
-    cdcCheckModelBgAdjust(page.tuning, cdcDefaultBackgroundLumDiff(), backing);
-    BelieveCaller(cdcDefaultBackgroundColor(), measured.bBlackDocument, backing);
+    cdcCheckModelBgAdjust(page.tuning, cdcDefaultBackgroundLumDiff(defaults), backing);
+    BelieveCaller(cdcDefaultBackgroundColor(defaults), measured.bBlackDocument, backing);
     LogBacking(backing, page);
     return MSG_SUCCESS;
 }

@@ -20,23 +20,6 @@ int Limited(const char *szName, int nStep, int nLimit)
                   nLimit);
     return nLimited;
 }
-
-void LogDefaultColor(bool nDoSetVal)
-{
-    const CDCDefaultBacking &defaults = cdcEngine().defaults;
-    QM_LOG_AS(LOG_DETAIL, "cdcDefaultBackgroundColor",
-              "nDoSetVal=%d, nDefaultDoEnableBGColor=%d, DefaultBackgroundColor=%d\n", nDoSetVal,
-              defaults.nDefaultDoEnableBGColor, defaults.DefaultBackgroundColor);
-    QM_LOG_AS(LOG_DETAIL, "cdcDefaultBackgroundColor",
-              "nDefaultSetUserDefinedBGColor=%d, nDefaultIsNonuniformBlackBG=%d\n",
-              defaults.nDefaultSetUserDefinedBGColor, defaults.nDefaultIsNonuniformBlackBG);
-}
-
-void LogDefaultLumDiff()
-{
-    QM_LOG_AS(LOG_DETAIL, "cdcDefaultBackgroundLumDiff", "nDefaultEnableBGLumDiff=%d, nDefaultBGLumDiff=%d\n",
-              cdcEngine().defaults.nDefaultEnableBGLumDiff, cdcEngine().defaults.nDefaultBGLumDiff);
-}
 } // namespace
 
 CDCEngine &cdcEngine()
@@ -148,24 +131,10 @@ int m2sSetCarrierSheetType(bool bSet, std::uint32_t unMask)
     return cdcEngine().CarrierSheetType;
 }
 
-void QMCDCSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale)
+CDCFinderBacking FinderBackingOf(const CDCBacking &backing)
 {
-    const LogScope scope(LOG_ENGINE, LOG_HERE);
-    QM_LOG(LOG_ENGINE, "In: nSetEdgeFillBGFactorScale=%d\n", nSetEdgeFillBGFactorScale);
-    constexpr double LEAST = 0.6615384615384615, STEP_DOWN = 0.03384615384615385, STEP_UP = 0.038461538461538464;
-    const int nLevel = std::min(nSetEdgeFillBGFactorScale, 10);
-    cdcEngine().dEdgeFillBGFactorScale = nLevel <= -10 ? LEAST : 1 + nLevel * (nLevel > 0 ? STEP_UP : STEP_DOWN);
-}
-
-void cdcSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale)
-{
-    QM_LOG(LOG_STEP, "In: nSetEdgeFillBGFactorScale=%d\n", nSetEdgeFillBGFactorScale);
-    QMCDCSetEdgeFillBGFactorScale(nSetEdgeFillBGFactorScale);
-}
-
-double cdcGetEdgeFillBGFactorScale()
-{
-    return cdcEngine().dEdgeFillBGFactorScale;
+    return {backing.nDoGetBackground, backing.nDoGetBackground ? backing.backgroundVal : 0, backing.backgroundWBCbStep,
+            backing.backgroundWBCrStep};
 }
 
 bool QMCDCSetLFSBgColor(bool nEnable, int nValue)
@@ -219,45 +188,5 @@ void QMCDCAdjustBgSettings(bool nIsRearSide, const CDCBackingSteps &steps)
         Limited("nBlackLumVDiffStep", steps.nBlackLumVDiffStep, 48),
         Limited("nChrDiffStep", steps.nChrDiffStep, 16),
     };
-}
-
-void QMCDCSetDefaultBackgroundColor(bool nEnableBGColor, int nBGColor, bool nUserDefinedBGColor,
-                                    bool nNonuniformBlackBG)
-{
-    const LogScope scope(LOG_COM, LOG_HERE);
-    QM_LOG(LOG_API, "cdcDefaultBackgroundColor: nDepth=%d, nEnableBGColor=%d, nBGColor=%d\n", 8, nEnableBGColor,
-           nBGColor);
-    QM_LOG(LOG_API, "cdcDefaultBackgroundColor: nUserDefinedBGColor=%d, nNonuniformBlackBG=%d\n", nUserDefinedBGColor,
-           nNonuniformBlackBG);
-    CDCDefaultBacking &defaults = cdcEngine().defaults;
-    defaults.nDefaultDoEnableBGColor = nEnableBGColor;
-    defaults.nDefaultSetUserDefinedBGColor = nEnableBGColor && nUserDefinedBGColor;
-    defaults.nDefaultIsNonuniformBlackBG = nEnableBGColor && nNonuniformBlackBG;
-    defaults.DefaultBackgroundColor = nEnableBGColor && nBGColor >= 0 ? std::min(nBGColor, 255) : 255;
-    LogDefaultColor(true);
-}
-
-void QMCDCSetDefaultBackgroundLumDiff(bool nEnableBGLumDiff, int nBGLumDiff)
-{
-    const LogScope scope(LOG_COM, LOG_HERE);
-    QM_LOG(LOG_API, "cdcDefaultBackgroundLumDiff: nDepth=%d, nEnableBGLumDiff=%d, nBGLumDiff=%d\n", 8, nEnableBGLumDiff,
-           nBGLumDiff);
-    CDCDefaultBacking &defaults = cdcEngine().defaults;
-    defaults.nDefaultEnableBGLumDiff = nEnableBGLumDiff;
-    defaults.nDefaultBGLumDiff =
-        nEnableBGLumDiff && nBGLumDiff > 0 ? std::clamp(nBGLumDiff, 8, 255) : CDCDefaultBacking().nDefaultBGLumDiff;
-    LogDefaultLumDiff();
-}
-
-const CDCDefaultBacking &cdcDefaultBackgroundColor()
-{
-    LogDefaultColor(false);
-    return cdcEngine().defaults;
-}
-
-int cdcDefaultBackgroundLumDiff()
-{
-    LogDefaultLumDiff();
-    return cdcEngine().defaults.nDefaultBGLumDiff;
 }
 } // namespace crop

@@ -5,16 +5,6 @@
 
 namespace crop
 {
-// What is assumed of the backing before it is measured. No reset changes it.
-struct CDCDefaultBacking {
-    int DefaultBackgroundColor = 255;
-    bool nDefaultDoEnableBGColor = false;       // the caller has named the colour
-    bool nDefaultSetUserDefinedBGColor = false; // and it stands in for a measurement that fails
-    bool nDefaultIsNonuniformBlackBG = false;
-    int nDefaultBGLumDiff = 18; // the step in luminance between document and backing
-    bool nDefaultEnableBGLumDiff = false;
-};
-
 // The caller's corrections to the steps that are measured on the backing.
 struct CDCBackingSteps {
     int nLumDiffStep = 0, nLumVDiffStep = 0;
@@ -29,22 +19,22 @@ struct CDCSideSettings {
     CDCBackingSteps nBgDiffSteps;
 };
 
-// The backing of the page analysed last, for the finders of cards and documents of a fixed size.
+// A page's backing, for the finders of cards and documents of a fixed size.
 struct CDCFinderBacking {
     bool nLFSBgColorEnable = false; // it was measured
     int nLFSBgColor = 0;
     int nLFSBgWBCbStep = 0, nLFSBgWBCrStep = 0;
 };
 
+CDCFinderBacking FinderBackingOf(const CDCBacking &backing);
+
 struct CDCEngine {
     CDCStateBank normalBank, carrierSheetBank;
     bool nCDCUseCSBank = false;
     int CarrierSheetType = 0; // the mask of the types that are looked for; no reset changes it
     PerSide<CDCSideSettings> side;
-    CDCDefaultBacking defaults;
-    CDCFinderBacking finder;
+    CDCFinderBacking finder; // of the page analysed last: a clean-up may look for a card on it afterwards
     bool nCDCPageMode = false, nSwitchBgMode = false; // for the next analysis only
-    double dEdgeFillBGFactorScale = 1;                // no reset changes it
     int nCDCOutWidth = 0, nCDCOutHeight = 0;          // of the page that waits for its read-out; 0 when none does
 
     CDCStateBank &Bank() { return nCDCUseCSBank ? carrierSheetBank : normalBank; }
@@ -54,7 +44,7 @@ CDCEngine &cdcEngine();
 
 // Forgets both sides of the selected bank and the page that waits, and selects the normal bank.
 void QMResetCDC();
-// QMResetCDC, and the settings between pages are cleared too, except for the default backing and the edge-fill factor.
+// QMResetCDC, and the settings between pages are cleared too.
 void cdcResetCDC();
 
 // ---- The records of the selected bank
@@ -87,12 +77,6 @@ void cdcClearOneShotModes();
 // force.
 int m2sSetCarrierSheetType(bool bSet, std::uint32_t unMask = 0);
 
-// Sets the factor from a level: -10 gives 0.66 and erodes less of a dark border, 10 gives 1.38 and erodes more. Levels
-// beyond these count as -10 and 10.
-void QMCDCSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale);
-void cdcSetEdgeFillBGFactorScale(int nSetEdgeFillBGFactorScale);
-double cdcGetEdgeFillBGFactorScale();
-
 // The backing for the finders: its level and its white balance. The getters skip a null pointer, and the level is
 // written only where it is known.
 bool QMCDCSetLFSBgColor(bool nEnable, int nValue);
@@ -104,12 +88,4 @@ void QMCDCClearLFSBgValues();
 
 // Steps beyond 24 (48 on a dark backing, 16 in chroma) either way are cut to that.
 void QMCDCAdjustBgSettings(bool nIsRearSide, const CDCBackingSteps &steps);
-// A value that is not enabled or is negative gives the default, and so does a step of 0. Other values are clamped to
-// their range.
-void QMCDCSetDefaultBackgroundColor(bool nEnableBGColor, int nBGColor, bool nUserDefinedBGColor,
-                                    bool nNonuniformBlackBG);
-void QMCDCSetDefaultBackgroundLumDiff(bool nEnableBGLumDiff, int nBGLumDiff);
-// Both read what was set, and log it.
-const CDCDefaultBacking &cdcDefaultBackgroundColor();
-int cdcDefaultBackgroundLumDiff();
 } // namespace crop

@@ -59,7 +59,7 @@ int AppendRows(CDCStateBank &bank, const SourceRows &following, int nRows)
 {
     CDCInfo &info = bank.info;
     const Sampling sampling = {.scale = {info.fScaleX, info.fScaleY}, .pColumnMap = bank.in.columns.pPOIPos};
-    const bool bNonuniformBlack = cdcDefaultBackgroundColor().nDefaultIsNonuniformBlackBG;
+    const bool bNonuniformBlack = cdcDefaultBackgroundColor(info.defaultBacking).nDefaultIsNonuniformBlackBG;
     const Page samples = Appended(info.Luminance(), nRows);
     int nMessage = cdcResizeFromTwoInputs({}, following, sampling, samples);
     if (nMessage >= MSG_SUCCESS)

@@ -38,7 +38,7 @@ FoundCard FindCard(const CDCStateBank &bank, const Page &output)
         return {.nMessage = MSG_SUCCESS};
     const Part searched = Inset(bank, bank.Results().dExtraMargin - CARD_SEARCH_MARGIN);
     FoundCard card = QMLaminatorFixedSize(searched.Of(output), OutputResolution(bank),
-                                          {info.DetectDocType, cdcEngine().finder, info.DetectDocLong,
+                                          {info.DetectDocType, FinderBackingOf(bank.Backing()), info.DetectDocLong,
                                            info.DetectDocShort, info.DetectDocBorderL, info.DetectDocBorderS});
     card.x += searched.x;
     card.y += searched.y;

@@ -41,6 +41,12 @@ void SetEdgeCleanup(const CropRequest &request, const CropSettings &settings, CD
         QM_LOG(RUN, "Enable EDGE_AUTOTEARMODE by INI settings.\n");
     asked.padding.DoPadColor = PAD_WITH_PAPER;
     asked.options.DoErodeDarkBorder = bTorn || settings.bAutoTear ? DARK_BORDERS_TORN : DARK_BORDERS_PAINTED;
+    const int nLevel = settings.edgeFillFactor.value_or(edges.nFactorLevel);
+    asked.dEdgeFillBGFactorScale = cdcEdgeFillBGFactorScale(nLevel);
+    QM_LOG(RUN,
+           "EDGE_AUTOMODE: nDoErodeDarkBorder=%d, nAdaptiveModeEC=%d, nEnableEdgeFillBGFactorScale=%d, "
+           "lEdgeFillBGFactorScale=%d\n",
+           asked.options.DoErodeDarkBorder, asked.nAdaptiveMode, settings.edgeFillFactor.has_value(), nLevel);
 }
 
 int CardTypeOf(const EdgeTreatment &edges, const CropSettings &settings)
@@ -118,21 +124,12 @@ CDCBackingSteps BackingStepsOf(const CropRequest &request, const CropSettings &s
 
 void TuneEngine(const CropRequest &request, const CropSettings &settings, const CDCContSettings &asked)
 {
-    if (asked.nIsFirstDoc) {
-        cdcClearSideOrderFlag(request.place.bRearSide);
-        for (const CDCSide side : {CDC_FRONT, CDC_REAR}) {
-            QMCDCAdjustBgSettings(side, BackingStepsOf(request, settings));
-            cdcSetBadPixelsSettings(side, settings.side[side].bBadPixelsAdaptive,
-                                    settings.side[side].byBadPixelsRegions);
-        }
-    }
-    if (!asked.options.DoErodeDarkBorder)
+    if (!asked.nIsFirstDoc)
         return;
-    const int nLevel = settings.edgeFillFactor.value_or(request.edges.nFactorLevel);
-    cdcSetEdgeFillBGFactorScale(nLevel);
-    QM_LOG(RUN,
-           "EDGE_AUTOMODE: nDoErodeDarkBorder=%d, nAdaptiveModeEC=%d, nEnableEdgeFillBGFactorScale=%d, "
-           "lEdgeFillBGFactorScale=%d\n",
-           asked.options.DoErodeDarkBorder, asked.nAdaptiveMode, settings.edgeFillFactor.has_value(), nLevel);
+    cdcClearSideOrderFlag(request.place.bRearSide);
+    for (const CDCSide side : {CDC_FRONT, CDC_REAR}) {
+        QMCDCAdjustBgSettings(side, BackingStepsOf(request, settings));
+        cdcSetBadPixelsSettings(side, settings.side[side].bBadPixelsAdaptive, settings.side[side].byBadPixelsRegions);
+    }
 }
 } // namespace crop

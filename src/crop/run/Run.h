@@ -19,8 +19,7 @@ PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution)
 // The corrections to the steps that are measured on the backing: larger where that is not uniform.
 CDCBackingSteps BackingStepsOf(const CropRequest &request, const CropSettings &settings);
 
-// Sets what the engine takes beside its request: the settings of both sides when a run begins, and the edge-fill
-// factor.
+// Sets what the engine keeps for a whole run: when one begins, the settings of both sides.
 void TuneEngine(const CropRequest &request, const CropSettings &settings, const CDCContSettings &asked);
 
 // ---- The run of the exports

@@ -26,7 +26,6 @@ class CropFixture : public testing::Test
         ForgetCropSettings();
         carrier::ForgetMergeSettings();
         ForgetMeasureSettings();
-        cdcEngine().defaults = {};
         m2sSetCarrierSheetType(true, 0);
     }
     void UseSettings(const std::string &lines)

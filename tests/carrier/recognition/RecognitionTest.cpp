@@ -14,11 +14,7 @@ namespace
 class SheetRecognition : public testing::Test
 {
   protected:
-    ~SheetRecognition() override
-    {
-        ForgetBank();
-        cdcEngine().defaults = {};
-    }
+    ~SheetRecognition() override { ForgetBank(); }
 
     void Analyse(const DrawnPage &scan)
     {

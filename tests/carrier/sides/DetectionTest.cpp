@@ -44,8 +44,6 @@ TEST_F(Detection, TakesRowsThatLieAnywhereAndLeavesNothingBehind)
             cdcCropDeskewInfo_2D(table.data(), scan.Width(), scan.Height(), Format::GRAY, request);
         EXPECT_NEAR(found.fSkewedAngle, 4, 0.3);
         EXPECT_NEAR(found.lDstWidth, 300, 6);
-        EXPECT_FALSE(cdcEngine().defaults.nDefaultDoEnableBGColor);
-        EXPECT_EQ(cdcEngine().defaults.nDefaultBGLumDiff, 18);
 
         const DetectAnswer empty = cdcCropDeskewInfo(DrawnPage(200, 300, Format::GRAY, 20).View(), request);
         EXPECT_EQ(empty.outcome, SUCCESS);

@@ -43,21 +43,16 @@ std::pair<int, int> DarkestAndBrightest(const DrawnPage &page)
 
 TEST(DarkBorders, TheFactorBendsTheThreshold)
 {
-    const auto factorOf = [](int nLevel) {
-        cdcSetEdgeFillBGFactorScale(nLevel);
-        cdcResetCDC(); // which leaves it
-        return cdcGetEdgeFillBGFactorScale();
-    };
-    EXPECT_EQ(factorOf(-20), 0.6615384615384615);
-    EXPECT_EQ(factorOf(-9), 0.6953846153846153);
-    EXPECT_EQ(factorOf(5), 1.1923076923076923);
-    EXPECT_EQ(factorOf(100), 1.3846153846153846);
+    EXPECT_EQ(cdcEdgeFillBGFactorScale(-20), 0.6615384615384615);
+    EXPECT_EQ(cdcEdgeFillBGFactorScale(-9), 0.6953846153846153);
+    EXPECT_EQ(cdcEdgeFillBGFactorScale(5), 1.1923076923076923);
+    EXPECT_EQ(cdcEdgeFillBGFactorScale(100), 1.3846153846153846);
     constexpr int BENT[][3] = {{24, 46, 24},   {64, 94, 31},    {96, 126, 58},
                                {128, 155, 90}, {160, 182, 126}, {192, 192, 166}};
     for (const auto &[nThreshold, nMore, nLess] : BENT) {
-        EXPECT_EQ(BendThreshold(nThreshold, factorOf(10)), nMore);
-        EXPECT_EQ(BendThreshold(nThreshold, factorOf(-10)), nLess);
-        EXPECT_EQ(BendThreshold(nThreshold, factorOf(0)), nThreshold);
+        EXPECT_EQ(BendThreshold(nThreshold, cdcEdgeFillBGFactorScale(10)), nMore);
+        EXPECT_EQ(BendThreshold(nThreshold, cdcEdgeFillBGFactorScale(-10)), nLess);
+        EXPECT_EQ(BendThreshold(nThreshold, cdcEdgeFillBGFactorScale(0)), nThreshold);
     }
 }
 

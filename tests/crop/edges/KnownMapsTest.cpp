@@ -100,8 +100,8 @@ TEST(KnownMaps, BackingSamplesEdgesAndAngleStayAsTheyAre)
                                                       .DoUseBackgroundChr = true,
                                                       .DoFillBadPixels = true,
                                                       .DoFillCalibrationLine = true},
+                                          .defaultBacking = {.nDefaultIsNonuniformBlackBG = c.flaw == Flaw::BLOTCHES},
                                           .padding = {}};
-        cdcEngine().defaults.nDefaultIsNonuniformBlackBG = c.flaw == Flaw::BLOTCHES;
         ASSERT_EQ(QMCropDeskewCont_2D(settings, {}, MakeRowTable(scan.View()), {c.nDpi, c.nDpi}).nMessage, MSG_SUCCESS);
 
         const CDCStateBank &bank = cdcEngine().Bank();
@@ -118,7 +118,6 @@ TEST(KnownMaps, BackingSamplesEdgesAndAngleStayAsTheyAre)
         EXPECT_EQ(cdcFindInitPositions(bank.info.Edges(), &search.position), MSG_SUCCESS);
         EXPECT_TRUE(cdcGetSkewedAngle(bank.info.Edges(), search, &dAngle));
         EXPECT_EQ(dAngle, double(float(c.nTenthsOfDegree) * 0.1f));
-        cdcEngine().defaults = {};
         cdcResetCDC();
     }
 }

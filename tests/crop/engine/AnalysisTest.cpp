@@ -16,11 +16,7 @@ class CropAnalysis : public testing::Test
         m_request.settings.nIsFirstDoc = true;
         m_request.settings.options = {.DoCrop = true, .DoDeskew = true, .DoUseBackgroundChr = true};
     }
-    ~CropAnalysis() override
-    {
-        cdcEngine().defaults = {};
-        cdcResetCDC();
-    }
+    ~CropAnalysis() override { cdcResetCDC(); }
 
     CDCAnswer Analyse(const ConstPage &page) { return cdcCropDeskewCont(page, {200, 200}, m_request); }
     void ExpectSheetIn(const ConstPage &page)

@@ -111,18 +111,18 @@ TEST(CropState, HoldsTheCallersValuesInBounds)
               (std::array{-24, 24, 48, -48, 16}));
     cdcResetCDC();
 
-    const CDCDefaultBacking &defaults = cdcEngine().defaults;
+    CDCDefaultBacking defaults;
     for (const auto &[nGiven, nTaken] : {std::pair{5, 8}, {9, 9}, {300, 255}, {0, 18}}) {
-        QMCDCSetDefaultBackgroundLumDiff(true, nGiven);
+        QMCDCSetDefaultBackgroundLumDiff(defaults, true, nGiven);
         EXPECT_EQ(defaults.nDefaultBGLumDiff, nTaken);
     }
-    QMCDCSetDefaultBackgroundLumDiff(false, 40);
+    QMCDCSetDefaultBackgroundLumDiff(defaults, false, 40);
     EXPECT_EQ(defaults.nDefaultBGLumDiff, 18);
     for (const auto &[nGiven, nTaken] : {std::pair{300, 255}, {-1, 255}, {0, 0}}) {
-        QMCDCSetDefaultBackgroundColor(true, nGiven, true, false);
+        QMCDCSetDefaultBackgroundColor(defaults, true, nGiven, true, false);
         EXPECT_EQ(defaults.DefaultBackgroundColor, nTaken);
     }
-    QMCDCSetDefaultBackgroundColor(false, 100, true, true);
+    QMCDCSetDefaultBackgroundColor(defaults, false, 100, true, true);
     EXPECT_EQ(defaults.DefaultBackgroundColor, 255);
     EXPECT_FALSE(defaults.nDefaultSetUserDefinedBGColor || defaults.nDefaultIsNonuniformBlackBG);
 }

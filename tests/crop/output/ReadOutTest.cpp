@@ -125,7 +125,6 @@ TEST_F(CropReadOut, ASwitchedBackingLeavesTheSheetWholeWhereTheFollowingRowsJoin
                 nPainted += page.At(x, y) == PADDING;
         EXPECT_EQ(nPainted, 0) << bNonuniformBlack;
     }
-    cdcEngine().defaults = {};
 }
 
 TEST_F(CropReadOut, ModesThatAreSetApartCountForOnePage)
