@@ -1,4 +1,4 @@
-// The library's version, and the name of the system it runs on.
+// The library's version, which is that of the project in CMakeLists.txt, and the name of the system it runs on.
 #pragma once
 
 #include <cstdint>
@@ -7,8 +7,7 @@
 // text ends it with a zero.
 std::int32_t GetVersionString(std::int32_t nSize, char *szVersion);
 
-// Whether the version is 1.2.66.0 or newer, from which on crop and merge work differently; -1 for a text without
-// numbers.
+// Whether the version is 1.2.66.0 or newer, from which on crop and merge work differently.
 std::int32_t IsVersionAtLeast();
 
 constexpr std::size_t OS_TEXT_SIZE = 256;

@@ -182,9 +182,9 @@ TEST_F(Lifetime, IdentifiesAScannerModel)
 
 TEST_F(Lifetime, GivesItsVersion)
 {
-    char szVersion[8] = "";
-    EXPECT_EQ(GetQuillmarchVersion(sizeof szVersion, szVersion), 7);
-    EXPECT_STREQ(szVersion, "1.4.4.0");
+    char szVersion[sizeof QM_VERSION] = "";
+    EXPECT_EQ(GetQuillmarchVersion(sizeof szVersion, szVersion), int(sizeof QM_VERSION) - 1);
+    EXPECT_STREQ(szVersion, QM_VERSION);
     EXPECT_EQ(GetQuillmarchVersion(0, szVersion), ERR_BADVALUE);
     EXPECT_EQ(GetQuillmarchVersion(8, nullptr), ERR_BADVALUE);
 }

@@ -109,7 +109,7 @@ TEST(Guard, TurnsEveryFaultIntoAnAnswerAndReportsIt)
         EXPECT_EQ(nReached, 1);
         const std::string report = ReadFile(CrashLogPath());
         EXPECT_EQ(report.find("********************\nEXCEPTION OCCURS\n********************\nTime("), 0u);
-        EXPECT_NE(report.find("\nQuillmarch version: 1.4.4.0, OpenMP=1\nOS: "), std::string::npos);
+        EXPECT_NE(report.find("\nQuillmarch version: " QM_VERSION ", OpenMP=1\nOS: "), std::string::npos);
         EXPECT_EQ(report.find("Reason: Attempt to write data at address") != std::string::npos,
                   std::strcmp(c.szName, "write") == 0);
     }

@@ -75,12 +75,12 @@ TEST(Host, LoadsUsesAndUnloadsAgainAndAgain)
         {
             const Library library;
             std::uint32_t unResult = 1;
-            char szVersion[8];
+            char szVersion[sizeof QM_VERSION];
             EXPECT_EQ(FUNCTION(library, InitializeLib)(nullptr), 0);
             EXPECT_EQ(FUNCTION(library, InitializeLibEx)("", &unResult), 0);
             EXPECT_EQ(unResult, 0u);
-            EXPECT_EQ(FUNCTION(library, GetQuillmarchVersion)(sizeof szVersion, szVersion), 7);
-            EXPECT_STREQ(szVersion, "1.4.4.0");
+            EXPECT_EQ(FUNCTION(library, GetQuillmarchVersion)(sizeof szVersion, szVersion), int(sizeof QM_VERSION) - 1);
+            EXPECT_STREQ(szVersion, QM_VERSION);
             ExpectPageWorks(library);
             FUNCTION(library, TerminateLib)();
             if (i % 2 == 0) // a host may also forget one
