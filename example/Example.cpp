@@ -176,8 +176,10 @@ int main(int argc, char **argv)
         std::fprintf(stderr, "usage: %s SCAN FOLDER [DPI, 50 to 4800]\n", argv[0]);
         return 2;
     }
-    const std::string file = std::filesystem::path(argv[1]).filename();
-    const std::string name = std::filesystem::path(argv[2]) / file.substr(0, file.find('.'));
+    std::filesystem::path file = std::filesystem::path(argv[1]).filename();
+    if (file.extension() == ".gz")
+        file = file.stem();
+    const std::string name = std::filesystem::path(argv[2]) / file.stem();
     int nExit = 0;
     InitializeLib(nullptr);
     try {
