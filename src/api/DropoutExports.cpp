@@ -242,10 +242,12 @@ int32_t AdvColorDrop2(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const ui
         const Trip trip{call.place.szFunction, RouteOf(call.place.szFunction, ni), colors};
         if (trip.route == Route::NONE)
             return UNSUPPORTED_FUNCTION;
-        if (trip.route == Route::CUSTOM) {
-            if (!pColorList)
+        if (trip.route == Route::CUSTOM) { // by the list or, in colour, by the channel of the filter
+            const DropoutRequest request = DropoutRequestOf(ni);
+            if (!pColorList && request.byColorFilter == COLORFILTER_CUSTOM)
                 return NO_RECORD;
-            color = FirstColorOf(pColorList, DropoutRequestOf(ni).byDropThreshold);
+            if (pColorList)
+                color = FirstColorOf(pColorList, request.byDropThreshold);
             QM_LOG_FROM(LOG_API, call.place, "In: DropNum = %d\n", colors.DropNum);
         }
         return Deliver((bFine ? TakeRouteAt300Dpi : TakeRoute)(trip, pSrc, pDes, ni), pDes, ni,

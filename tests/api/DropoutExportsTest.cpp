@@ -286,7 +286,7 @@ TEST(AdvColorDrop2, StretchesAColorResultBetweenPrintAndPaper)
     DrawnPage page(20, 20, Format::RGB, 200);
     page.Fill(0, 0, 20, 2, 40).Set(0, 5, RED);
     page.Set(1, 5, {50, 120, 180});
-    const DrawnPage result = Dropped(AdvColorDrop2, Asking(page, {Format::RGB, FAST, 1}), RED_LIST).Picture();
+    const DrawnPage result = Dropped(AdvColorDrop2, Asking(page, {Format::RGB, FAST, 1})).Picture();
     EXPECT_EQ(result.At(0, 0), Colour(0));
     EXPECT_EQ(result.At(0, 5), Colour(255));
     EXPECT_EQ(result.At(1, 5), Colour(15, 127, 223));
