@@ -1,6 +1,6 @@
-// What all image exports do alike, in one call: entry and exit in the log, a probe of the caller's memory, the record
-// copied in and out, the source dumped while debugging, and the work itself under a guard that turns a fault into a
-// result.
+// What all image exports do alike, in one call: entry and exit in the log, the record copied in and out, the source
+// dumped while debugging, and the work itself under a guard that turns a fault into a result. Whether the caller's
+// buffer is as long as the record says shows when the body asks for Source().
 //
 //     int32_t DetectDogEar(const uint8_t *pSrc, uint8_t **, NIDATA *pNi, void *, int32_t *pStatus)
 //     {
@@ -13,7 +13,7 @@
 //     }
 //
 // After a fault no destructor of the body runs. A Buffer is freed all the same; a std::vector is not, and a lock that
-// the body took stays shut.
+// the body took stays shut, unless a guard of its own stands between the lock and the fault (Guard below).
 #pragma once
 
 #include "base/Guard.h"
@@ -62,7 +62,8 @@ class ExportFrame
     // body changes here reaches the caller, also after a fault.
     NIDATA ni = {};
 
-    // The export's source, by SourceRegion or SourcePage. Call it only after the checks: it reads the caller's memory.
+    // The export's source, by SourceRegion or SourcePage. Call it only after the checks: it reads a byte of each memory
+    // page of the caller's, so that a short buffer faults here and not in the middle of the work.
     ConstPage Source() const;
 
     // Runs a step under a guard of its own, so that a fault in it gets its own name in the log and its own codes.

@@ -8,8 +8,9 @@ namespace platform
 {
 namespace
 {
-// Never destroyed: threads may still be at work while the process ends. Recursive, since an outside engine may fork
-// while the library that starts it holds a lock.
+// Never destroyed: threads may still be at work while the process ends. Recursive, since a crop that fails resets its
+// engine, which takes the lock that the crop holds already, and since an outside engine may fork while the library that
+// starts it holds one.
 std::recursive_mutex aLocks[LOCKS];
 
 void LockAll()

@@ -75,6 +75,8 @@ bool ShowsColour(const std::uint8_t *pSrc, const NIDATA &ni, int nSegment, int n
         return false;
     const bool bThreeBytes = ni.InImage.ScanMode & COLORIMAGE;
     const int nPixelBytes = bThreeBytes ? 3 : 4;
+    // The width counts samples and the offset bytes, so the run begins near the start of the next fifth and not in its
+    // middle. It stays so: from there on other pages would count as coloured.
     const std::uint8_t *pPixel = pSrc + nSegmentWidth / 2;
     const std::int64_t llLine = ni.InImage.BytesPerLine;
     const std::int64_t llUnpadded = std::min(llLine, (std::int64_t(ni.InImage.Pixel) - 2 * nMargin) * nPixelBytes);

@@ -39,7 +39,8 @@ struct PaperSearch {
 
     std::int64_t Size() const { return std::int64_t(nWidth) * nHeight; }
     // There is no bounds check. Beyond the end of a row lies the other end of the neighbouring row, above the map lie
-    // the samples, and below it a row of zeros.
+    // the samples, and below it a row of zeros. It stays so: what is read there has a say in where the paper begins,
+    // and so in the thresholds of the whole page.
     int At(int y, int x) const { return pMap[std::int64_t(y) * nWidth + x]; }
     bool IsMarked(int y, int x) const { return At(y, x) == BACKING; }
     int Sample(int y, int x) const { return pSamples[std::int64_t(y) * nWidth + x]; }

@@ -1,7 +1,8 @@
 // What every operation of the WT toolkit answers, and how the toolkit writes into the log.
 //
-// The WT toolkit is this folder: arrays, memory pools, connected objects, outlines, shears and Fourier transforms,
-// which form-line removal and the page analysis use.
+// The WT toolkit is this folder: arrays, memory pools, connected objects, shears and Fourier transforms, which the
+// removal of form lines and the orientation engine use. The outlines (WTOutline.h, WTShapes.h) and the forms for plain
+// memory (WTBuffers.h) are complete and tested, but no module uses them.
 #pragma once
 
 #include "base/Log.h"

@@ -183,6 +183,7 @@ Outcome jpgQMAssignedImageId(std::uint8_t &byId)
             return SUCCESS;
         }
     QM_LOG(LOG_API, "Error!!Busy...\n");
+    QM_LOG(LOG_API, "All %d pages are open. Drop those that were given up, by null for both buffers.\n", JPEG_CROP_IDS);
     return MODULE_FAILED;
 }
 

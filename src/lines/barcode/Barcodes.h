@@ -1,6 +1,6 @@
-// Gives the bars of a barcode back after the analysis has taken them for lines. Short lines that stand side by side are
-// grouped, a group is profiled across its bars, and where twenty or more narrow bars follow closely they become ink
-// again.
+// Could give the bars of a barcode back after the analysis has taken them for lines. Short lines that stand side by
+// side are grouped, a group is profiled across its bars, and where twenty or more narrow bars follow closely they
+// become ink again. FormLines.cpp leaves out the grouping, so no bar comes back.
 #pragma once
 
 #include "lines/Map.h"
