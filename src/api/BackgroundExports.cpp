@@ -113,7 +113,6 @@ int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
             return NO_BUFFER;
         }
         if (ScanModeOf(ni) < GRAYIMAGE) {
-            // Support searches logs for this text as it is, with a decimal number behind "0x".
             QM_LOG_FROM(LOG_API, call.place, "Error!!Bad value: pNi->InImage.ScanMode=0x%d\n", ni.InImage.ScanMode);
             return BAD_SCAN_MODE;
         }

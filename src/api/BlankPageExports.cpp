@@ -50,7 +50,6 @@ Outcome Answer(BlankVerdict verdict)
         QM_LOG(BLANK_LINE, "out(Fail-low memory) \n");
         return {ERR_LOWMEMORY, 0};
     default:
-        // Support searches logs for this text as it is spelt.
         QM_LOG(BLANK_LINE, "out(Fail-unknow) \n");
         return {ERR_FAILURE, 0};
     }

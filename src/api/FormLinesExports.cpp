@@ -10,7 +10,7 @@
 
 namespace
 {
-// Support searches for these lines, in which the source line stands behind "[FLR]".
+// In these log lines the number of the source line stands behind "[FLR]".
 constexpr LogForm MARKED = {LOG_API, nullptr, LogHead::NONE, "[FLR]"};
 constexpr LogForm PLAIN = {LOG_PLAIN, nullptr, LogHead::NONE, "[FLR]"};
 

@@ -11,7 +11,7 @@
 
 namespace
 {
-// Both exports log under the name ContFormPaperJpeg, which support searches for.
+// Both exports log under the name ContFormPaperJpeg.
 constexpr LogForm EXPORT = {LOG_API, "ContFormPaperJpeg"};
 
 constinit std::optional<FormPaperSettings> theSettings;

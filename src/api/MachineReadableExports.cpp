@@ -13,7 +13,6 @@ bool HasPlainPixels(const NIDATA &ni)
     return ni.InImage.ScanMode == GRAYIMAGE || ni.InImage.ScanMode == COLORIMAGE;
 }
 
-// Support searches logs for these texts as they are, with decimal numbers behind "0x".
 Outcome CheckPage(const NIDATA &ni)
 {
     if (ScanModeOf(ni) < GRAYIMAGE) {

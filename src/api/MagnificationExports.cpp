@@ -11,7 +11,6 @@ constexpr ExportRules RulesOf(const char *szModule)
     return {.bNeedsStatus = true, .lock = platform::LOCK_MAGNIFICATION, .szInCrashLog = szModule};
 }
 
-// Support searches logs for this text as it is, with a decimal number behind "0x".
 Outcome BadDepth(const LogPlace &place, const NIDATA &ni)
 {
     QM_LOG_FROM(LOG_API, place, "Out: Error!!Bad value: pNi->InImage.BitsPerPixel=0x%d\n", ni.InImage.BitsPerPixel);

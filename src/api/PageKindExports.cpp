@@ -136,7 +136,6 @@ int32_t AutoResolution(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *,
             return NO_BUFFER;
         const Outcome outcome = DoAutoResolution(frame.Source(), pDes, frame.ni);
         if (outcome.Failed())
-            // Support searches logs for this text as it is, with the "d" behind the number.
             QM_LOG_FROM(LOG_API, call.place, "AutoResolution out(Error code: %id)\n", outcome.lResult);
         else
             QM_LOG_FROM(LOG_API, call.place, "AutoResolution out(Success: %d dpi)\n", outcome.lStatus);

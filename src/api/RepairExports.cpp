@@ -18,8 +18,7 @@ bool BitsFitMode(const NIDATA &ni, int nMode)
     return nBits < 8 || nBits == ni.InImage.BitsPerPixel;
 }
 
-// The checks that holes and books share, and the dump of the source between them. Support searches logs for these texts
-// as they are, with decimal numbers behind "0x".
+// The checks that holes and books share, and the dump of the source between them.
 Outcome CheckRequest(const ExportFrame &frame, const Export &call, std::uint8_t **pDes, int nMode, const char *szDump)
 {
     const NIINIMAGE &in = frame.ni.InImage;

@@ -160,6 +160,5 @@ void Fenra_UploadData(const void *pBody, std::int32_t BodyLen, const char *szLog
         FenraSend(server, MakeRequest(server, pBody, BodyLen, szLog, szFile));
     });
     if (fault)
-        // Support searches logs for this text as it is spelt.
         QM_LOG_AT(LOG_API, "exception catched\n");
 }

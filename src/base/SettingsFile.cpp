@@ -82,7 +82,7 @@ Ini OpenDefault()
         defaultFile.copy = ini;
         QM_LOG(LOG_DETAIL, "Load INI file into memory succeed!\n");
     } else if (ini) {
-        // The file is empty, and no allocation has failed. Support searches logs for this text as it is.
+        // The file is empty. No allocation has failed, though the log says so.
         QM_LOG(LOG_DETAIL, "Warning!!Allocate buffer failed! Load Ini into memory failed!\n");
     }
     return ini;

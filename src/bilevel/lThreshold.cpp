@@ -6,7 +6,7 @@
 //
 // So print with less contrast than the sensitivity is lost unless it is darker than that level, and of a large area
 // lighter than that level only the outline turns black. A very low sensitivity turns the grain of the paper into
-// specks. The limits and factors in blocks/ are tuned; callers compare bits.
+// specks.
 #include "bilevel/lThreshold.h"
 
 #include "base/Buffer.h"

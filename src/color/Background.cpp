@@ -2,8 +2,7 @@
 // the flat colour that it is to become. Then a copy of the page is painted, but for the print and a pixel round it.
 //
 // At most six colours are found, each of about a square inch or more; smaller fields are not found as colours of their
-// own. Print too faint for the mask is painted over where it is close to a background colour. The factors here and in
-// background/ are tuned; callers compare bits.
+// own. Print too faint for the mask is painted over where it is close to a background colour.
 #include "color/Background.h"
 
 #include "color/background/Repaint.h"

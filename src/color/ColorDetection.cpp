@@ -1,8 +1,7 @@
 // A mask says which pixels take part. Page and mask are sampled at the detection resolution, the colours of the samples
 // are found one after the other, and listed by their area. The search itself is in detection/ColorDetect.cpp. The
 // samples are smoothed, so a stroke thinner than a sample is missed or comes out mixed with the paper. Areas are whole
-// percentages, and where there are several colours a group under 1 % is dropped. The factors here and in detection/ are
-// tuned; callers compare bits.
+// percentages, and where there are several colours a group under 1 % is dropped.
 #include "color/ColorDetection.h"
 
 #include "base/Threads.h"

@@ -1,7 +1,6 @@
 // The large peaks of a page's brightness are its paper and its light backgrounds. They are taken out of the histogram
 // one by one until most of the page is accounted for, and print begins below the darkest of their feet. The histogram
 // is sampled at 100 dpi and blurred. It gives one threshold for the whole page, and none when no peak is large enough.
-// The limits are tuned; callers compare bits.
 #include "color/DocumentThreshold.h"
 
 #include "base/Threads.h"

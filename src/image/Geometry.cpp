@@ -46,7 +46,7 @@ int PerspectiveCoefficients(std::int32_t x0, std::int32_t y0, std::int32_t x1, s
 }
 
 // Gauss-Jordan. The pivot is the first non-zero entry of its column rather than the largest: another choice would round
-// differently, and callers compare bits.
+// differently.
 int SolveLinear8(double (&adMatrix)[8][8], double (&adRight)[8])
 {
     for (int k = 0; k < 8; ++k) {

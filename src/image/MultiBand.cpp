@@ -54,7 +54,6 @@ std::uint8_t **MakeTable(std::int32_t nBands, const MULTIBANDIMAGE *pBands, std:
         return nullptr;
     }
     if (unAll - unY < unLine) {
-        // Support searches logs for this text as it is spelt.
         QM_LOG_AS(LOG_API, NAME, "Error!!Wrong MULTIBANDIMAGE lines. Total Band offseted Line=%d\n", int(unAll - unY));
         return nullptr;
     }

@@ -26,7 +26,7 @@ Outcome jpgTranslateMessage(int nMessage)
 bool jpgDoRunLibJPEG(bool bDisable)
 {
     if (bDisable && bRunLibJPEG.exchange(false))
-        QM_LOG(LOG_API, "Warning!!LibJPEG throws exception.\n"); // support searches for this text, whatever the reason
+        QM_LOG(LOG_API, "Warning!!LibJPEG throws exception.\n"); // none was thrown: the settings disable it
     return bRunLibJPEG;
 }
 

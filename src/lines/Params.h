@@ -6,7 +6,6 @@
 
 namespace lines
 {
-// All of these are tuned, and so is the way that each is rounded: callers compare bits.
 struct FLRParams {
     explicit FLRParams(std::uint16_t wDpi) : iDpi(wDpi) {}
 

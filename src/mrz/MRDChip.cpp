@@ -105,7 +105,7 @@ int mrz::StartChipReader()
         QM_LOG(START, "MRTD NFC Initialize failed, error is %d\n", lAnswer);
         Unload();
     }
-    QM_LOG(START, "MRTD NFC load in Success\n"); // also after that failure; support knows the pair of lines
+    QM_LOG(START, "MRTD NFC load in Success\n"); // also after that failure
     return lAnswer;
 }
 

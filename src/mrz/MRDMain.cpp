@@ -56,7 +56,7 @@ int ReadFields(const Zone &zone, const Form &form, const Classifier &classifier,
     if (memory.RanOut())
         return ERR_LOWMEMORY;
 
-    QM_LOG_AT(LOG_API, "MRD method Info tranform.\n"); // support searches logs for this spelling
+    QM_LOG_AT(LOG_API, "MRD method Info tranform.\n");
     if (const int nResult = MRDInfoTransform(work, record)) {
         QM_LOG_AT(LOG_API, "MRD %c-type transform data fail log is %d.\n", form.names.chType, nResult);
         return nResult;

@@ -1,4 +1,4 @@
-// How the lines of this module look. Support searches logs for these texts, so their slips of spelling stay.
+// How the lines of this module look.
 #pragma once
 
 #include "base/Log.h"

@@ -2,8 +2,7 @@
 // count, which keeps the coloured fringes of black letters out, and one in a patch scores far more than one alone.
 //
 // The paper's colour comes from the page's histograms (PaperColor.cpp). Tinted paper is itself colour unless the caller
-// sets AUTOCOLOR_BACKGROUND. Real colour within one column or two rows of dark print is taken for a fringe too. The
-// offsets from the threshold and the score of 64 times the threshold are tuned; callers compare verdicts.
+// sets AUTOCOLOR_BACKGROUND. Real colour within one column or two rows of dark print is taken for a fringe too.
 #include "analysis/kind/AutoColor.h"
 
 #include "analysis/kind/PaperColor.h"

@@ -1,7 +1,6 @@
 // A card is known by where it has print. The page is reduced to some 500 pixels, its print is thickened into bars, and
 // fixed fields must be mostly covered by them or mostly clear. No text is read, so any page with print in the same
-// places passes, and a card that is skewed, lies on its side or is not cropped misses the fields. The fields, their
-// shares and the threshold's limits are tuned; callers compare verdicts.
+// places passes, and a card that is skewed, lies on its side or is not cropped misses the fields.
 #include "analysis/kind/ChinaIDCard.h"
 
 #include "base/Log.h"

@@ -1,6 +1,6 @@
 // The type of a document by how many of its main colours are dark, light or chromatic, and how much they cover. Shapes
 // and letters are not looked at. The first rule that fits decides, and a page that meets none, as plain print on white
-// does, gets QMDTType_None. The counts and percentages are tuned; callers compare verdicts.
+// does, gets QMDTType_None.
 #include "analysis/kind/TypeSteps.h"
 
 #include <cstdlib>
@@ -112,7 +112,6 @@ TypeVerdict TypeByColors(const ConstPage &page, Resolution resolution, const Log
                     detected.lResult, detected.lStatus);
         return {QMDTType_None, detected};
     }
-    // The wording of this warning stays: support searches logs for it.
     if (colors.nCount < 1) {
         QM_LOG_FROM(LOG_API, entry, "Warning! Can't detect any color. It high probably is belong to photo type.\n");
         return {QMDTType_Photo, detected};

@@ -5,8 +5,7 @@
 // There are two recognisers: outline templates for Latin letters and digits (glyphs/), and signatures, which also know
 // Chinese, kana and Korean (signatures/). Both need characters that stand apart, since they trace each outline by
 // itself. A page in which nothing is recognised has no angle, and on a page with print in several directions the blocks
-// that are read first can decide. The answer is in whole degrees and the same on any number of threads. The weights and
-// limits in these folders are tuned; callers compare the angles.
+// that are read first can decide. The answer is in whole degrees and the same on any number of threads.
 #include "analysis/orientation/AngleSearch.h"
 
 #include "analysis/orientation/blocks/BlockInk.h"
@@ -80,8 +79,7 @@ bool Prepare(AOPContext &search, int nFlags)
            std::ranges::all_of(std::span(search.readers).first(search.nReaders), &BlockReader::Prepare);
 }
 
-// The letters after "#" in the log lines of this file are no slips. They tell which way the search ended, and support
-// searches for them.
+// The letters after "#" in the log lines of this file tell which way the search ended.
 bool GlyphsDecide(AOPContext &search, const BlockReader &block)
 {
     if (block.Direction() == NO_DIRECTION ||

@@ -110,7 +110,6 @@ Outcome CheckReadOut(const CropCall &call)
         return NO_BUFFER;
     }
     if (ScanModeOf(call.ni) < GRAYIMAGE) {
-        // Support searches logs for this text as it is, with a decimal number behind "0x".
         QM_LOG(READ_OUT, "Error!!Bad value: pNi->InImage.ScanMode=0x%d\n", call.ni.InImage.ScanMode);
         return BAD_SCAN_MODE;
     }

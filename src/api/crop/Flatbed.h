@@ -31,7 +31,7 @@ MultiCropAnswer RunMultiCrop(const ExportFrame &frame, const char *szExport, Mul
 // The same for a scan in one piece, of the format in request.scan.
 MultiCropAnswer RunMultiCropOn(const CropCall &call, const char *szExport, MultiCropRequest request);
 
-// For the log line "out(...)". Support searches for these words, also for the misspelt one.
+// For the log line "out(...)".
 const char *NameOfOutcome(Outcome outcome);
 
 // Drops what an earlier scan has left for GetMultipleImage.

@@ -168,7 +168,6 @@ Outcome StoreStrip(const Call &call, JpegCropRecord &record)
     if (call.IsJpegInput())
         return jpgQMSetInput(record, JpegBytes(call.pSrc, call.ulSrcJFIFSize), ResolutionOf(ni), InputOptionsOf(ni));
     if (LayoutOf(FormatOfSource(ni)).nBits < 8) {
-        // Support searches for this text, with its decimal number behind 0x.
         QM_LOG_AS(LOG_API, "jpgQMSetInput", "Error!!Bad value: BitsPerPixel=0x%d\n", ni.InImage.BitsPerPixel);
         return UNSUPPORTED_FUNCTION;
     }

@@ -112,7 +112,6 @@ Outcome Decode(ExportFrame &frame, const DecoderCall &call, const NIDATA *pNi)
         return SUCCESS;
     }
     if ((out.JpegStripStart != 0 && out.JpegStripLines == 0) || out.JpegStripLines % STRIP_UNIT != 0) {
-        // Support searches for the texts of this file as they are, with their decimal numbers behind 0x.
         QM_LOG(DECODER, "Error!!Wrong Jpeg decoding lines: Jpeg.JPEGDecodeLines=0x%d\n", out.JpegStripLines);
         return BAD_DATA;
     }

@@ -1,5 +1,4 @@
-// What the record asks of a result, and the ways in which one reaches the caller. Support searches for the log texts as
-// they are.
+// What the record asks of a result, and the ways in which one reaches the caller.
 #include "api/crop/CropRequest.h"
 #include "api/crop/EdgeExports.h"
 #include "api/jpeg/Driver.h"

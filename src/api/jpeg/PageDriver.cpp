@@ -1,6 +1,6 @@
 // The crop of a page that lies in one buffer. One that needs no crop passes through. Any other is decoded, goes through
 // the crop engine and is encoded. A long sheet, and a page for whose raster there is no memory, is cut by the stream
-// crop instead, which does not straighten. Support searches for the log texts as they are.
+// crop instead, which does not straighten.
 #include "api/jpeg/Driver.h"
 #include "api/jpeg/JpegExports.h"
 

@@ -1,6 +1,6 @@
 // The output of a page that came in strips. Where it lies in one node, or is short enough to be decoded into one
 // raster, it is cropped like a whole page and comes out in one call. Otherwise, and when that crop fails, it comes
-// strip by strip: node by node as it is, or through the stream crop. Support searches for the log texts as they are.
+// strip by strip: node by node as it is, or through the stream crop.
 #include "api/jpeg/Driver.h"
 
 namespace jpegcrop

@@ -125,7 +125,6 @@ int SettleLevel(ThresholdContext &context, int nGuess)
     return nLevel;
 }
 
-// The reasons in the log look like scraps of code, such as "array[2]=7". They stay: support searches for them.
 int EndEarly(int nLevel, const char *szWhy)
 {
     QM_LOG_AS(LOG_PLAIN, "DetectBackgroundColor", "out - %s\n", szWhy);

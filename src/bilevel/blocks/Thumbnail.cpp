@@ -79,7 +79,7 @@ GraySource GraySourceOf(const std::uint8_t *pSrc, const NIDATA &ni)
 }
 
 // The gamma table that carries the level nMean to PAPER_LEVEL. The constants are ln(165 / 255) and 1 / 255, the latter
-// once as a float; callers compare bits.
+// once as a float.
 void MakeGammaTable(std::uint8_t (&abyTable)[256], int nMean)
 {
     abyTable[255] = 255;

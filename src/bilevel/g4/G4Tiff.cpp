@@ -72,7 +72,6 @@ void ReportSize(NIBWOUTPUT &bw, std::uint64_t unSize)
     bw.G4SizeLowByte = std::uint8_t(unReported);
 }
 
-// "G4SizeWitheHeader" stays: support searches logs for it.
 void LogResult(const NIBWOUTPUT &bw, const G4Stream &stream, std::uint64_t unSize)
 {
     QM_LOG(VALUES_LINE,

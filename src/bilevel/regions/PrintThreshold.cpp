@@ -1,7 +1,7 @@
 // The threshold of one region of print, from the levels of its cells. Its first peak is print, the second paper; the
 // threshold lies in the valley between them or at a set distance above the print. The result lies between 16 and 116,
-// unless the histogram is too thin to read and the region keeps its cell value. The many cases are tuned, and callers
-// compare bits. In them P0 and P1 are the first two peaks, V0 and V1 the valleys after them, and T is the sensitivity.
+// unless the histogram is too thin to read and the region keeps its cell value. Below, P0 and P1 are the first two
+// peaks, V0 and V1 the valleys after them, and T is the sensitivity.
 #include "bilevel/regions/Steps.h"
 
 #include <algorithm>

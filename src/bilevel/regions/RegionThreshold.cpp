@@ -6,8 +6,7 @@
 //
 // A very sharp page gets one threshold for all of it. A page with too many regions, such as one full of specks, gets a
 // cruder value for each flat area (FlatFill.cpp). Only cells darker than 128 form regions, so lighter print is kept by
-// its edges at most. The limits and factors in this folder are tuned; callers compare bits. Log texts such as "pBlood",
-// "0x0x80000001" and the rows of "#" stay: support searches for them.
+// its edges at most.
 //
 // Steps that can run out of memory return false then.
 #include "bilevel/regions/RegionThreshold.h"

@@ -14,8 +14,8 @@ struct SheetCrop {
     bool nDoBlackBGPassCrop = false; // with nIsDarkBacking the sides of the outline are those of the document
     bool nIsDarkBacking = false;
     bool nIsA5Sheet = false;
-    int IsCarrierSheet = SHEET_TYPE_1;
-    bool nIsBlackSheet = false;
+    int IsCarrierSheet = SHEET_TYPE_1; // its type
+    bool nIsBlackSheet = false;        // type 6 with dark marks on a light band
     bool nIsNotTopAlignedDoc = false;
     SamplePoint left = {}, right = {}; // the ends of the sheet's top edge, in samples
     int nCSMirrorOffset = 0;           // added to their mirrored columns

@@ -3,7 +3,7 @@
 // border that may be the sheet's own is searched again, on an edge map from which the pattern, the sheet's edges and
 // the film are cleared. Unless it is said not to, the document is taken to touch the pattern and to be as straight as
 // the sheet. Where a search finds nothing, as with paper that looks like the film, that border of the sheet stays.
-// Lengths are samples. They and the levels are tuned, and callers compare the results bit for bit.
+// Lengths are samples.
 #include "carrier/document/Film.h"
 
 namespace carrier

@@ -1,4 +1,3 @@
-// All lengths and levels here are tuned, and callers compare the results bit for bit.
 #include "carrier/document/Film.h"
 
 #include <cstring>

@@ -79,10 +79,11 @@ struct PageSearch {
     CFPImage &image;
     const CFPInfo &info;
     Backing backing = image.backing.value_or(info.backing);
-    bool nDoGetCropEOP = image.nCropEOP.has_value();
+    bool nDoGetCropEOP = image.nCropEOP.has_value(); // the paper is known to end at nCropEOP
     int nCropEOP = image.nCropEOP.value_or(image.rows.Height());
     bool bHasSides = false;
     Span paper = {0, image.rows.Width()}; // its columns
+    // Whether the window comes from the sprocket holes.
     bool nGetHole = false;
     Span window = {};            // the rows in which the page should end
     std::optional<int> cut = {}; // where it does

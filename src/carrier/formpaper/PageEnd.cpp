@@ -1,6 +1,6 @@
 // Where a page ends. The sprocket holes, or else the paper length, give a window; in it the perforation or a blank gap
 // is sought. Without such a cut the page ends between its holes, or with the paper, and where there is nothing to go
-// by, all rows that have come in make one page. Lengths are inches; they are tuned, and callers compare bits.
+// by, all rows that have come in make one page. Lengths are inches.
 #include "carrier/formpaper/Engine.h"
 
 namespace formpaper

@@ -9,8 +9,8 @@ namespace
 {
 constexpr double NARROWEST_PAPER = 1.6; // inches
 
-// For edges that cross the direction of the first resolution. Tuned: a window must hold 0.48 inch of edge for each
-// pixel of its radius.
+// For edges that cross the direction of the first resolution. A window must hold 0.48 inch of edge for each pixel of
+// its radius.
 PeakSearch PeaksOf(int nResolution, int nResolutionAlongEdge)
 {
     const int nOuter = SomeDots(0.02, nResolution);

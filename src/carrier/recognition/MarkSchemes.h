@@ -1,5 +1,5 @@
 // The sheets that carry two rows of marks on a grid of eighths of an inch: types 1, 2, 5 and 6. The places are those of
-// the print; the limits are tuned, and callers compare bits.
+// the print.
 #pragma once
 
 #include <span>

@@ -42,7 +42,7 @@ struct SheetSample {
 SheetSample SampleOfSide(const CDCStateBank &bank, bool nIsDuplex);
 
 struct SheetPattern {
-    int IsCarrierSheet = SHEET_NONE; // a mask that asks for types 3 and 4 gives both codes in one
+    int IsCarrierSheet = SHEET_NONE; // its type; a mask that asks for 3 and 4 gives both codes in one
     bool IsCSInvert = false;         // the sheet lies the other way round
     bool CheckIsBlackSheet = false;  // dark marks on a light band; means something with SHEET_TYPE_6 only
     SamplePoint left, right;         // the ends of the sheet's top edge

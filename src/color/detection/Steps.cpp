@@ -83,7 +83,7 @@ void LogNextStep(const LogPlace &engine, const char *szStep)
     QM_LOG_FROM(LOG_INNER, engine, "%s\n", szStep);
 }
 
-// The line says "Memory allocated" for a failure. It stays: support searches logs for it.
+// The line says "Memory allocated" for a failure.
 void LogNoMemory(const LogPlace &caller, std::uint64_t unBytes)
 {
     QM_LOG_FROM(LOG_API, caller, "Error!! - Memory allocated. AllocatedSize=%u\n", unsigned(unBytes));

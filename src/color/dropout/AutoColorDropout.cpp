@@ -1,8 +1,7 @@
 // The dropout that looks at the page first: the paper's colour is measured on a small copy, the colours to drop are
 // typical inks or those found in the print, and what is far from all of them is drawn as ink on white. DoDropColor.h
 // describes how the distance is measured, and Selection.cpp how the colours are chosen. One family of colours is
-// dropped per page, and writing in a colour of that family goes with the form. The factors in this folder are tuned;
-// callers compare bits.
+// dropped per page, and writing in a colour of that family goes with the form.
 #include "color/dropout/Conversion.h"
 #include "color/dropout/Dropout.h"
 #include "color/dropout/Pixels.h"

@@ -35,7 +35,7 @@ void LogDropoutSettings(const LogPlace &entry, const char *szWhen, const NIDATA 
                 "pNi->OutImage.Gray.BackgroundLevel=%d\n ",
                 szWhen, out.OutMode, out.Option, out.Gray.AdvDrop, out.Gray.BackgroundColor, out.Gray.ColorFilter,
                 out.Gray.DropThreshold, out.Gray.BackgroundLevel);
-    // This one says "(Before)" whatever szWhen is. It stays: support searches logs for it.
+    // This one says "(Before)" whatever szWhen is.
     QM_LOG_FROM(LOG_PLAIN, entry,
                 "In(Before)(pNi OutImage data(Color)):\n pNi->OutImage.OutMode=%d\n, pNi->OutImage.Option=%d\n, "
                 "pNi->OutImage.Color.AdvDrop=%d\n, pNi->OutImage.Color.BackgroundColorR=%d\n, "

@@ -126,7 +126,6 @@ void KeepOnBW(const ConstPage &src, const Page &plane, const NIBWOUTPUT &, HueWi
 
 // ---- The log ----
 
-// "BackgoundLevel" and the stray colons and commas in these lines stay: support searches logs for them.
 void LogGrayRequest(const char *szWorker, const NIOUTIMAGE &out)
 {
     const NIGRAYOUTPUT &request = out.Gray;

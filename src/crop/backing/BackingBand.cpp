@@ -1,7 +1,7 @@
 // The band of pure backing above a sheet. Each column is followed down until a block of rows differs from the next; the
 // band is as deep as the shallowest column. A column that is much shallower than its neighbours is taken for dirt and
 // does not count. There is no band where the sheet begins in the first rows, or where more than 30 % of the columns are
-// dirt. The sizes and steps are tuned, and callers compare bits.
+// dirt.
 //
 // White paper on a light backing differs too little for a single column. If it stayed in the band, its edge would pass
 // for roughness of the backing, and would then be missed on every page of the run. So on a light backing the band also

@@ -3,8 +3,7 @@
 //
 // All is measured on a sample of the band of backing: the white balance as the most frequent Cb and Cr, the level as a
 // mean without outliers, and the ends as the means of their outermost columns. The measurement fails where the band has
-// no single level, is too rough, or contradicts the level that the caller has declared. The limits are tuned, and
-// callers compare bits.
+// no single level, is too rough, or contradicts the level that the caller has declared.
 #include "crop/backing/Backing.h"
 #include "crop/backing/BackingSteps.h"
 #include "crop/backing/Belief.h"

@@ -1,7 +1,6 @@
 // The edge detectors run over a sample of pure backing with a rising threshold, until they find next to nothing or
 // hardly less than before. That threshold, plus a safety margin, is the step that counts as an edge for the rest of the
-// run. A backing that is still noisy at the highest threshold gives none. The shares and margins are tuned, and callers
-// compare bits.
+// run. A backing that is still noisy at the highest threshold gives none.
 #include "crop/backing/BackingSteps.h"
 
 #include "crop/edges/Edges.h"

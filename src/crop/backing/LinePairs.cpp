@@ -1,7 +1,6 @@
 // A line-pair backing is printed with fine upright stripes, so that any sheet shows against it. It has no single level,
 // so a level is stored for each column: its "line". It is recognised where 40 % of the columns differ clearly from
-// their left neighbour and 90 % are steady from row to row. These shares and the lengths in inches are tuned, and
-// callers compare bits.
+// their left neighbour and 90 % are steady from row to row.
 #include "crop/backing/Backing.h"
 #include "crop/samples/Pixels.h"
 

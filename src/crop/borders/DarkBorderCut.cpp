@@ -1,6 +1,6 @@
 // The strip inside each border is laid out straight and thresholded. A band is cut as far as its rows hold a long dark
 // run, provided that the strip also has light rows. The threshold is a fixed level, so dark print that runs along a
-// border passes for a band too. The lengths are tuned, and callers compare bits.
+// border passes for a band too.
 #include "crop/borders/DarkBorderCut.h"
 
 #include "crop/borders/Slant.h"

@@ -306,7 +306,6 @@ bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, dou
 {
     if (!backing.IsLight() || !HasSizeOfCard(search))
         return false;
-    // Support searches logs for this name as it is spelt.
     const bool nDoDetctCardBorder = IsMostlyBright(search, dLeastInBox);
     QM_LOG(LOG_API, "Cut dark borders for card size document. nDoDetctCardBorder=%d\n", nDoDetctCardBorder);
     return nDoDetctCardBorder;

@@ -5,8 +5,6 @@
 //
 // Borders are found in samples, that is in steps of 0.01 inch. Without a skew the page counts as straight, and a border
 // that is not found stays at the first guess. A document of less than 0.8 inch either way is not cropped.
-//
-// The shares and the lengths in inches in this file are tuned, and callers compare bits.
 #include "crop/borders/Finishing.h"
 #include "crop/borders/search/Corners.h"
 

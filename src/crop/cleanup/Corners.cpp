@@ -3,8 +3,7 @@
 // such a shape are asked for, and painted.
 //
 // Only pages of a card's size or proportions are treated. Backing is what is darker than a fixed level, so on a light
-// backing nothing is painted, and a side that is dark all along keeps its corners. The lengths and shares are tuned,
-// and callers compare bits. Support searches logs for the texts as they are, "Unsupport" included.
+// backing nothing is painted, and a side that is dark all along keeps its corners.
 #include "crop/cleanup/EdgeView.h"
 
 #include <cmath>

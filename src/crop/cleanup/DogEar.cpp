@@ -3,8 +3,7 @@
 // large as was asked for. Otherwise 92 % of the triangle of that size must be missing.
 //
 // Missing paper is told by its luminance alone, which must be near that of the fill colour or the backing. So a corner
-// that is torn off, or printed in that level, passes for a fold too. The tolerances are tuned, and callers compare
-// bits. Support searches logs for the texts as they are, "Unsupport" and "No any" included.
+// that is torn off, or printed in that level, passes for a fold too.
 #include "crop/cleanup/EdgeView.h"
 
 #include <cmath>

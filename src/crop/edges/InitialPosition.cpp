@@ -1,7 +1,7 @@
 // A first guess at where the document lies. A few columns are probed from the top, which gives its sides; its top and
 // bottom are where the number of marks jumps from one band of rows to the next. The guess only narrows the later
 // searches and stands in for a border that they do not find. It is rough: the sides are found in steps of a twentieth
-// of the map's width, and a height below 4 inches is widened to that. The counts are tuned, and callers compare bits.
+// of the map's width, and a height below 4 inches is widened to that.
 #include "crop/edges/Edges.h"
 #include "crop/engine/Common.h"
 

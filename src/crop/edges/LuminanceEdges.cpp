@@ -1,8 +1,7 @@
 // Edges in a luminance sample: the difference between the rows above and below a cell, or the columns beside it, summed
 // over three neighbours. A weak gradient counts only when the neighbours two cells away confirm it, which keeps the
 // faint edge of white paper on a light backing and drops noise. Where the backing's level can be trusted, cells that
-// differ from it are marked as well. The thresholds follow from the steps measured on the backing; their factors and
-// offsets are tuned, and callers compare bits.
+// differ from it are marked as well. The thresholds follow from the steps measured on the backing.
 #include "base/Threads.h"
 #include "crop/edges/Edges.h"
 #include "crop/edges/OffBacking.h"

@@ -7,7 +7,7 @@
 // The angle is rounded to 0.1 degree, and the tests find drawn sheets within 0.11 degree up to 44 degrees. There is no
 // angle when the best bins have too few votes, as for a very small sheet or one that does not stand out from the
 // backing. Where the paper's edge leaves no marks, the first print votes in its place; where the edges are not at right
-// angles, the one with the most votes wins. Spacings and weights are tuned, and callers compare bits.
+// angles, the one with the most votes wins.
 #include "crop/edges/Edges.h"
 #include "crop/engine/Common.h"
 #include "image/DebugImage.h"

@@ -78,6 +78,7 @@ struct CDCBackgroundInfo {
     PerSide<CDCBacking> side;
     CDCPadding padding;
     bool nDoUseBackgroundLum = true, nDoUseBackgroundChr = true; // in the edge detection of the page in hand
+    // Whether edges count only beside a region that differs from the backing.
     bool doGetBackgroundRegionEdge = false;
     bool nHasDocBGColor = false; // the rendering has measured the colour of the paper
     Rgb DocBGColor;

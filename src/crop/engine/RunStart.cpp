@@ -104,7 +104,6 @@ Measurement MeasureBacking(CDCStateBank &bank, CDCPage &page)
     return {nMessage};
 }
 
-// Support searches logs for the warning as it is spelt.
 void AddStep(int &nDiff, int nStep, int nLeast, const char *szName, bool IsRearSide)
 {
     nDiff += nStep;

@@ -11,7 +11,6 @@ constinit union Lasting {
     ~Lasting() {}
 } lasting;
 
-// Support searches logs for the warning as it is spelt.
 int Limited(const char *szName, int nStep, int nLimit)
 {
     const int nLimited = std::clamp(nStep, -nLimit, nLimit);

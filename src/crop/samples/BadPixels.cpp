@@ -1,8 +1,7 @@
 // A dead or stuck sensor element leaves a column that does not follow the image round it. Rows at even distances vote
 // for each column in which they look ordinary: clearly unlike the backing, or alike to the columns beside it. A column
 // with too few votes is bad, and takes with it a neighbour that stands out too. A printed line that runs down the whole
-// scan looks the same, which is why the read-out does not fill columns where a straight document fills the scan. The
-// lengths and levels are tuned, and callers compare bits.
+// scan looks the same, which is why the read-out does not fill columns where a straight document fills the scan.
 #include "base/Threads.h"
 #include "crop/samples/ColumnFaults.h"
 #include "crop/samples/ColumnSearch.h"

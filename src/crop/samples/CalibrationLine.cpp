@@ -3,8 +3,7 @@
 // columns are left out of the samples, so that it makes no edges.
 //
 // It is sought near the middle of the scan only. The correction comes in powers of two of the luminance, and is left
-// out where the document has too few even rows or the streak is faint. The lengths and levels are tuned, and callers
-// compare bits.
+// out where the document has too few even rows or the streak is faint.
 #include "crop/samples/ColumnFaults.h"
 #include "crop/samples/ColumnSearch.h"
 #include "crop/samples/Pixels.h"

@@ -1,5 +1,4 @@
-// From what a caller asks for, a strength at a resolution, to the radius and the amount of a kernel. The factors from
-// strength to amount and threshold are tuned; callers compare bits.
+// From what a caller asks for, a strength at a resolution, to the radius and the amount of a kernel.
 #include "enhance/Filter.h"
 
 #include "base/EngineLog.h"

@@ -1,8 +1,7 @@
 // The levels of a document: a highlight becomes white, a shadow black, and what lies between is stretched. Both are
 // found by giving up a share of the pixels at each end of the histogram or, for automatic contrast, at its outer peaks.
 // One table serves the whole page, so uneven lighting stays, and all that is lighter than the highlight is lost.
-// Without automatic contrast an S-curve follows the stretch, and a dark page without structure comes out all black. The
-// limits are tuned; callers compare bits.
+// Without automatic contrast an S-curve follows the stretch, and a dark page without structure comes out all black.
 #include "base/Log.h"
 #include "enhance/gray/Levels.h"
 #include "enhance/GrayQuality.h"

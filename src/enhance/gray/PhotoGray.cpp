@@ -4,8 +4,7 @@
 //
 // The main peak is the commonest level, and the highlight peak the commonest above HighlightThreshold(). A table lifts
 // the highlights to white, stretches the occupied levels, or does both (PhotoTables.cpp). It serves the whole page, and
-// the cases have hard limits, so two scans of one picture can fall into different cases and differ in tone. All limits
-// in the Photo files are tuned; callers compare bits.
+// the cases have hard limits, so two scans of one picture can fall into different cases and differ in tone.
 #include "base/DeviceGroup.h"
 #include "enhance/gray/PhotoHistogram.h"
 #include "enhance/gray/PhotoLog.h"

@@ -137,7 +137,7 @@ CornerWedges FindWedges(const LogPlace &place, const ConstPage &sample, std::uin
 }
 } // namespace
 
-// "Room in" and "Room out" in the log stand for a reduction and an enlargement. They stay: support searches for them.
+// "Room in" and "Room out" in the log stand for a reduction and an enlargement.
 PageBuffer ReduceEnlarge(const ConstPage &page)
 {
     const LogScope scope(LOG_PHOTO_STEP, LOG_HERE, PHOTO_STEP);

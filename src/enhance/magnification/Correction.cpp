@@ -2,8 +2,7 @@
 // block is brought to the standard size: lines at even distances are dropped, or put in as the mean of their
 // neighbours. Nothing else is resampled, so print stays as sharp as it was. The correction is in whole pixels per
 // block, and the first and last block of each axis stay as they are. One row and one column of the chart stand for all,
-// so an error that changes along both axes at once is not corrected. The log texts of this folder stay as they are
-// worded: support searches for them.
+// so an error that changes along both axes at once is not corrected.
 #include "base/Log.h"
 #include "base/Threads.h"
 #include "enhance/Magnification.h"

@@ -164,7 +164,6 @@ std::int32_t MeasureChart(ChartBlocks &blocks, const ConstPage &chart, const Cha
 std::int32_t Proofread_Main(const ConstPage &chart, int nResolution, int nChartType, const std::string &folder)
 {
     const LogScope scope(LOG_API, LOG_HERE, PROOFREAD_STEP);
-    // "tpye" stays: support searches logs for it.
     if (nChartType != 1 && nChartType != 2) {
         QM_LOG_AT(LOG_API, "no chart tpye error!\n");
         return ERR_NOTSUPPORT;

@@ -1,7 +1,7 @@
 // The histogram of each channel is freed from spikes, levels that far more pixels have than the levels beside them, and
 // smoothed. Of its two highest peaks one is the paper. Where the answer looks like print or backing, the spikes or the
-// plainly most frequent levels stand in for it. If it is still dark, the answer is level 180. The limits are tuned, and
-// callers compare bits; the counts among them are absolute, so a small page may have no peak at all.
+// plainly most frequent levels stand in for it. If it is still dark, the answer is level 180. The limits on counts are
+// absolute, so a small page may have no peak at all.
 #include "image/levels/LevelWidths.h"
 
 #include "base/Log.h"

@@ -1,6 +1,5 @@
 // Peaks of a histogram and their widths. The histogram is walked once, and a level is a peak when enough lower ones
-// follow it. A peak reaches to where the counts fall below a share of the total. The shares and widths are tuned, and
-// callers compare bits.
+// follow it. A peak reaches to where the counts fall below a share of the total.
 #include "image/levels/ProfilePeaks.h"
 
 #include <algorithm>

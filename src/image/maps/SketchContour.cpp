@@ -103,7 +103,7 @@ struct Sketch {
     std::int32_t anOffsets[8];
 };
 
-// The numbers identify the place of the failure, and support searches logs for them.
+// The number in the log tells the place of the failure.
 int Stop(int nCode, int x, int y, int nResult)
 {
     QM_LOG_AT(LOG_API, "Error! #%d Stop at (%d, %d)\n", nCode, x, y);

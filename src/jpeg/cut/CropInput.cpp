@@ -1,6 +1,6 @@
 // The table of ids, and the way of a strip into its record. In compact mode raw rows gather in a tail, which is
 // compressed whenever it holds as many blocks as one restart interval can. That bounds the raw memory of a long page,
-// and is lossy. Support searches for the log texts as they are, slips included.
+// and is lossy.
 #include "jpeg/CropInput.h"
 
 #include "base/Log.h"

@@ -2,7 +2,7 @@
 // pixel a few rows below it. Content is counted for each column and row; the range reaches as far as these counts,
 // averaged over a short window, come to about a third of an inch. So it lies up to a window outside the paper, and a
 // page without backing at its top is cut to its print. The last rows of a strip have none below them, so the counts
-// depend a little on where the strips end. The numbers are tuned, and callers compare the results bit for bit.
+// depend a little on where the strips end.
 #include "jpeg/cut/RangeSearch.h"
 
 #include "base/EngineLog.h"

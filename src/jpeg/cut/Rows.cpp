@@ -64,7 +64,7 @@ Outcome EncodeBlock(const Cut &cut, const ConstPage &block, JpegStream &stream)
     stream.Clear();
     if (jpgDoRunLibJPEG())
         return jpgLibJPEGEncoder(block, cut.page.resolution, QualityOf(byQuality), sampling, stream);
-    const int nQuality = ((byQuality & 0x0F) + 5) * 5; // 25 to 100: not the scale of whole pages, and callers know it
+    const int nQuality = ((byQuality & 0x0F) + 5) * 5; // 25 to 100: not the scale of whole pages
     return jpgTranslateMessage(QMJPGJpegEncoder(block, {cut.page.resolution, nQuality, sampling}, stream));
 }
 } // namespace

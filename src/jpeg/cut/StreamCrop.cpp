@@ -1,6 +1,6 @@
 // The page is read twice, 128 rows at a time: once for the range search, and once for the rows of the result. A JPEG
 // result is encoded in blocks of as many rows, which become its restart intervals. A whole page is a page of one piece
-// whose result comes as one strip. Support searches for the log texts as they are, slips included.
+// whose result comes as one strip.
 #include "jpeg/StreamCrop.h"
 
 #include "image/Destination.h"

@@ -1,5 +1,5 @@
 // The factors of JFIF in fixed point: 12 bits of fraction towards YCbCr, 7 on the way back. Sums are cut off, not
-// rounded, and negative factors are rounded towards 0; callers compare bits.
+// rounded, and negative factors are rounded towards 0.
 #include "jpeg/own/Colors.h"
 
 #include "platform/Vectors.h"

@@ -1,5 +1,5 @@
 // The scaled DCT of Arai, Agui and Nakajima in 16-bit fixed point, eight rows or columns at a time. The scale of each
-// coefficient is left to the quantisation table. Nothing is rounded, and callers compare bits.
+// coefficient is left to the quantisation table. Nothing is rounded.
 #pragma once
 
 #include "jpeg/stream/Tables.h"

@@ -1,6 +1,6 @@
 // The own baseline encoder. The page is cut into restart intervals of 512 lines, which the threads of the team code
-// each into a buffer of its own. It is simpler than libjpeg-turbo, and callers compare its bits: chrominance is taken
-// from the first pixel of each group without averaging, coefficients are truncated, and intervals end in zero bits.
+// each into a buffer of its own. It is simpler than libjpeg-turbo: chrominance is taken from the first pixel of each
+// group without averaging, coefficients are truncated, and intervals end in zero bits.
 #include "base/Log.h"
 #include "base/Threads.h"
 #include "jpeg/own/Colors.h"

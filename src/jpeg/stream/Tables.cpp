@@ -85,7 +85,7 @@ void LoadCodes(JFIFHuffTb &table, const HuffmanCodes &codes)
     jpgBuildHuffTb(table);
 }
 
-// How many times finer than the base tables. The curve is tuned, and callers compare bits: it stays in float.
+// How many times finer than the base tables.
 float FinenessOf(int nQuality)
 {
     const float x = float(std::min(nQuality + 1, 128));

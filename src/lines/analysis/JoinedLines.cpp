@@ -3,7 +3,7 @@
 // between them. A larger one is a grid, whose bands are marked one by one, the lying ones first.
 //
 // An object at its first direction, at its other directions, and a piece of one take these steps with small
-// differences. These are tuned, and callers compare bits.
+// differences.
 #include "image/wt/WTShear.h"
 #include "lines/analysis/Analysis.h"
 #include "lines/object/Bands.h"
@@ -21,7 +21,6 @@ std::optional<Axis> AxisOfRow(const FLRObject &object, const FLRParams &params)
     return {};
 }
 
-// Support searches for these texts, the one with the two spaces too.
 void LogLineCount(const char *szObject, const FLRObject &object, Axis axis, const char *szSpace = "")
 {
     QM_LOG(WT_LINE, " %siNumOfCandidateLines_ProjectTo%sAxis %s= %d\n ", szObject, axis == HORIZONTAL ? "Ver" : "Hor",

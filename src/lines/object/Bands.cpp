@@ -4,7 +4,7 @@ namespace lines
 {
 namespace
 {
-// The share of a peak that the bins of a line must exceed. It is tuned for each direction.
+// The share of a peak that the bins of a line must exceed.
 int ShareOfPeak(int iPeak, Axis axis)
 {
     return int(std::int64_t(axis == HORIZONTAL ? 8 : 9) * iPeak / 10);
@@ -185,7 +185,7 @@ FLRRunGapStats FLRRunGapStatistics(std::span<const FLRRange> bands, int nBins)
 
 bool FLRIsDenseParallelLines(const FLRObject &object, const FLRParams &params)
 {
-    constexpr int MOST_SHORT_LINES = 4, MOST_THICKNESSES = 12, MOST_SPACINGS = 10; // tuned
+    constexpr int MOST_SHORT_LINES = 4, MOST_THICKNESSES = 12, MOST_SPACINGS = 10;
     const Axis axis = object.Along(HORIZONTAL).iExtent < object.Along(VERTICAL).iExtent ? VERTICAL : HORIZONTAL;
     const FLRProjection &across = object.Across(axis);
     const int nFull = across.iNumOfFullCandidateLines;

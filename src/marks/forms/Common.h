@@ -6,7 +6,6 @@
 
 namespace omr
 {
-// Support searches logs for the texts of this module, slips of the pen included.
 constexpr LogForm TIMED = {LOG_API, nullptr, LogHead::TICKS};
 inline constexpr LogWording TIMED_STEP = {.szOut = "out\n", .szResult = "out - return:", .head = LogHead::TICKS};
 

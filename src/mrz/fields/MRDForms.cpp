@@ -47,7 +47,7 @@ constexpr Field CARD[] = {
 constexpr Stretch PASSPORT_COMPOSITE[] = {{1, 0, 10}, {1, 13, 7}, {1, 21, 22}};
 constexpr Stretch CARD_COMPOSITE[] = {{0, 5, 25}, {1, 0, 7}, {1, 8, 7}, {1, 18, 11}};
 
-// Two steps of a card have one name; support searches logs for these texts.
+// For the log. Two steps of a card have one name.
 constexpr FormNames PASSPORT_NAMES = {'P', "PRD", "PRF", "PRSF"}, VISA_NAMES = {'V', "VRD", "VRF", "VRSF"},
                     CARD_NAMES = {'C', "IDCRD", "IDCRSF", "IDCRSF"};
 

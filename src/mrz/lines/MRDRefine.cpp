@@ -1,7 +1,6 @@
 // A cell shrinks to the ink that it holds, unless that is a filler or a mere rest of a character. The strips are
 // straightened along the boxes, and each box then takes the rows of its own ink where that looks like a whole
 // character, else those of its line. The networks are trained on boxes made here, so a change asks for new networks.
-// The factors are tuned, and callers compare results.
 #include "mrz/lines/MRDRefine.h"
 
 #include "mrz/lines/MRDBands.h"

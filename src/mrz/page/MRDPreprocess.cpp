@@ -10,7 +10,7 @@ namespace mrz
 {
 namespace
 {
-// Red and blue have each other's usual weight. Callers compare results, and only the reader sees these levels.
+// Red and blue have each other's usual weight. Only the reader sees these levels.
 VECTOR_FORMS void GrayRow(std::uint8_t *pGray, const std::uint8_t *pRgb, int nWidth)
 {
 #pragma omp simd

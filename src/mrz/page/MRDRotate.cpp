@@ -14,7 +14,7 @@ namespace mrz
 {
 namespace
 {
-constexpr double RADIANS_PER_DEGREE = 0.01745329252; // to ten places; callers compare results
+constexpr double RADIANS_PER_DEGREE = 0.01745329252; // to ten places
 constexpr int LIGHTEST_PAPER = 128;                  // of the interpolated ink
 
 // A packed page with one of its sides at the bottom.

@@ -1,5 +1,5 @@
 // Bilinear, with the corners of both pages on one another, and without smoothing: from 400 dpi on, some source pixels
-// are never looked at. Callers compare results, so the products keep their order and their double precision.
+// are never looked at. Another order of the products would round differently, and so would float.
 #include "mrz/page/MRDScale.h"
 
 #include "base/Threads.h"

@@ -1,7 +1,6 @@
 // What the angle search cannot see by itself: a part of the document that stands out beyond its densest edge, and an
 // edge that lies in the margin of the scan or on its border. All but the first correction need a document that lies
-// almost straight, since they read rows and columns of the gray image at the coordinates of the range. The levels and
-// distances are tuned, and callers compare results to the bit.
+// almost straight, since they read rows and columns of the gray image at the coordinates of the range.
 #include "multicrop/fit/Fit.h"
 #include "multicrop/Logs.h"
 

@@ -1,6 +1,6 @@
 // The skew of a document from its four fitted sides. Sides count for more the better they were fitted, when they agree
 // in their angle, and when they meet their neighbours at right angles. The rules are tried from the strongest evidence
-// to the weakest; their limits are tuned, and callers compare results to the bit.
+// to the weakest.
 #include "multicrop/fit/Fit.h"
 #include "multicrop/Logs.h"
 

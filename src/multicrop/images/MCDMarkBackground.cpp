@@ -1,7 +1,7 @@
 // Finds the level of a dark backing and marks all other pixels. The level is first taken from the backing right beside
 // the edges of the documents, or, where there are none, from the darkest peak of the histogram; then it is moved to
 // the backing's peak in the smoothed histogram. On a black backing everything brighter is marked, on a gray one
-// everything outside a band round the peak. The limits are tuned for a test area of 100 dpi.
+// everything outside a band round the peak. The limits are for a test area of 100 dpi.
 #include "image/levels/Histogram.h"
 #include "image/levels/LevelCounter.h"
 #include "multicrop/images/Images.h"

@@ -1,6 +1,6 @@
 // Each row of a straightened page is a straight line through the scan, followed in fixed point with 11 bits. Its pixels
 // are mixed from the four round each point. Sine and cosine are cut to those 11 bits too, which shifts the far corner
-// of an A4 scan by up to two pixels; callers compare the results to the bit.
+// of an A4 scan by up to two pixels.
 #include "multicrop/output/Render.h"
 
 #include "base/Threads.h"

@@ -1,5 +1,5 @@
 // The binding is found and the gains are worked out on a gray copy of at most 100 dpi; only the last step touches every
-// pixel of the page. Nothing is moved, though the log says "Dewarping": support searches for that text.
+// pixel of the page. Nothing is moved, though the log says "Dewarping".
 #include "repair/BookScan.h"
 
 #include "image/Destination.h"

@@ -17,8 +17,7 @@ namespace
 constexpr int LARGE_AREA_DIVISOR = 64; // of the page
 constexpr int DARKEST_PAPER = 65;
 
-// The gradient that makes an edge grows with the level, so that print is found in the shadow too. The factors are
-// tuned.
+// The gradient that makes an edge grows with the level, so that print is found in the shadow too.
 VECTOR_FORMS void EdgeRow(std::uint8_t *pMask, const std::uint8_t *pRow, std::ptrdiff_t nStride, int nWidth)
 {
 #pragma omp simd

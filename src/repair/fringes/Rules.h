@@ -1,7 +1,7 @@
 // Which pixels are fringes, decided for sixteen at once. A fringe has one channel that leads, and lies between dark and
 // light or beside a fringe of the opposite colour; the inside of a coloured area has neighbours like itself and stays.
-// Thin coloured strokes cannot be told from fringes, and a fringe that runs along a row often stays. The rules and
-// their levels are tuned, and not quite symmetric; callers compare the results bit for bit.
+// Thin coloured strokes cannot be told from fringes, and a fringe that runs along a row often stays. The rules are not
+// quite symmetric.
 #pragma once
 
 #include <cstdint>

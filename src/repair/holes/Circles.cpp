@@ -1,6 +1,6 @@
 // Round holes, and holes that were punched twice. Every diameter is tried at every place of a window round the
 // candidate; of equal scores the larger circle wins, then the upper, then the left one. Circles of more than 80 pixels
-// (10 mm) are not found. The limits are tuned, and callers compare the results bit for bit.
+// (10 mm) are not found.
 #include "repair/holes/Shapes.h"
 
 namespace holes

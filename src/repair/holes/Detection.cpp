@@ -13,7 +13,7 @@ namespace holes
 {
 namespace
 {
-// Tuned for the usual level of 80, and in proportion at the others.
+// Given for the usual sensitive level of 80; at the others all change in proportion.
 struct Scoring {
     Weights weights, ellipseWeights;
     int nMinScore;    // of a single hole

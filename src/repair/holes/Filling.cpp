@@ -141,7 +141,7 @@ template <int CHANNELS> void Blend(std::uint8_t *pPixel, const Sources &sources)
         for (int j = 0; j < sources.nCount; ++j)
             aunWeights[i] *= j == i ? 1 : sources.anDistances[j];
     }
-    // Four weights are brought down to 16 bits. That shows in the last bit of a fill, which callers compare.
+    // Four weights are brought down to 16 bits. That shows in the last bit of a fill.
     while (sources.nCount == Sources::MOST && std::ranges::max(aunWeights) > UINT16_MAX)
         for (std::uint64_t &unWeight : aunWeights)
             unWeight = (unWeight + 1) >> 1;

@@ -1,6 +1,5 @@
 // The inside of a hole shows the backing: it is smooth and, where the backing has a colour of its own, mostly of that
-// colour. This tells a hole from a printed ring or dot. The shapes count their pixels in slightly different ways, and
-// callers compare the results bit for bit.
+// colour. This tells a hole from a printed ring or dot. The shapes count their pixels in slightly different ways.
 #include "repair/holes/Shapes.h"
 
 namespace holes

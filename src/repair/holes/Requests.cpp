@@ -1,6 +1,5 @@
 // The three requests, over one search and one filling. The search runs at 200 dpi (WorkMaps.cpp, Candidates.cpp,
 // Detection.cpp), so its boxes are good to a pixel of that size; they are widened to take in the shadow of the rim.
-// Support searches logs for the texts below, slips and all.
 #include "image/Destination.h"
 #include "image/PixelFormats.h"
 #include "repair/holes/Steps.h"

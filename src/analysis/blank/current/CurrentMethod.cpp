@@ -5,8 +5,6 @@
 // The copy is made by picking pixels, not by averaging them, so a hairline can fall between the samples. A border of up
 // to 19 pixels of the copy (about 10 mm) is not searched. A page with fewer than 15 edge points is blank whatever they
 // show. On an uncropped scan with much dark backing, the backing can pass for the paper and hide the print.
-//
-// The limits and factors in this folder are tuned. Callers compare verdicts, so they stay as they are.
 #include "analysis/blank/current/Analysis.h"
 #include "analysis/blank/size/BySize.h"
 #include "image/DebugImage.h"
@@ -123,8 +121,7 @@ BlankVerdict Analyse(const Job &job, int nBacking)
     return information ? JudgeInformation(analysis, *information) : LOW_MEMORY;
 }
 
-// The function name "5", here and in blank_page2, and "Blackground" look like slips. They stay: support searches logs
-// for them.
+// In the log this function and blank_page2 go by the name "5".
 BlankVerdict JudgeByRegions(const Job &job, int nBacking)
 {
     QM_LOG_AS(LOG_PLAIN, "5", "in , resolution= %d, width= %d, height= %d\n", job.nDpi, job.page.nWidth,

@@ -3,8 +3,6 @@
 // regions are tested one by one. On dark paper print has too little contrast for the fixed threshold that makes a
 // point. There the page is also cut into black and white just below the paper's level, and that image decides if it has
 // at least as many points.
-//
-// All counts and levels in this file are tuned; callers compare verdicts.
 #include "analysis/blank/current/Analysis.h"
 #include "image/DebugImage.h"
 #include "image/levels/ProfilePeaks.h"

@@ -4,7 +4,6 @@
 // from its surroundings, at 200 dpi or less as a rule (LocalVariance.cpp).
 //
 // Print that no band or line meets, and that is too little for the score, goes unseen. The method wants a cropped page.
-// The limits and factors in this folder are tuned; callers compare verdicts.
 #include "analysis/blank/Converters.h"
 #include "analysis/blank/earlier/Steps.h"
 #include "analysis/blank/size/BySize.h"

@@ -1,7 +1,7 @@
 // Blank by size: a page is blank when its Group 4 file would be smaller than the caller's reference. The code bits are
 // counted, not written, and the count stops once the file is too large. A gray page is first thresholded where its
 // histogram flattens out below the paper's peak, at 128 at most. Print lighter than that adds nothing to the size, and
-// dark specks add to it as print does. The limits for the foot of the peak are tuned; callers compare verdicts.
+// dark specks add to it as print does.
 #include "analysis/blank/size/BySize.h"
 
 #include "bilevel/g4/G4Encoder.h"

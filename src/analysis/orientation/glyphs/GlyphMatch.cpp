@@ -2,7 +2,7 @@
 // sides tells which templates are worth trying. Each of these is tried on the character as it stands and then upside
 // down; the one that fits votes for that reading. There are templates only for characters that look different upside
 // down, in Arial, Times New Roman and the magnetic digits of cheques. Other typefaces vote only as far as they resemble
-// these. The depths in the rules run from 0 to 99 and are tuned.
+// these. The depths in the rules run from 0 to 99.
 #include "analysis/orientation/glyphs/GlyphMatch.h"
 
 #include "analysis/orientation/glyphs/GlyphTemplates.h"

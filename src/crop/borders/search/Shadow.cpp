@@ -1,7 +1,7 @@
 // The width of the shadow at a border. The luminance is averaged along the middle of the border into a profile across
 // it, which is walked from outside inwards until its shape shows that the paper has begun: a steep rise, a steep fall
 // that comes to rest, a slow rise, or the end of a flat stretch. One width serves the whole border, and a profile with
-// none of these shapes has no shadow. The levels are tuned, and callers compare bits.
+// none of these shapes has no shadow.
 #include "crop/borders/search/Shadow.h"
 
 #include <optional>

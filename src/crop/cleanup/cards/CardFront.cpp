@@ -3,7 +3,7 @@
 //
 // Rows of the mask of red print are scored against a template for each of the three, with the card upright and then
 // upside down; all three must match. The templates are positions in samples, so the card must be straight and at its
-// true resolution. Scores and distances are tuned, and callers compare bits.
+// true resolution.
 #include "crop/cleanup/cards/CardPattern.h"
 
 namespace crop

@@ -1,7 +1,6 @@
 // The rear of the identity card, by the bar code and the green number along its bottom. Its sides are where its tinted
 // paper begins. Rows of the mask of dark print are scored against two templates, with the card upright and then upside
-// down. The templates are positions in samples, so the card must be straight and at its true resolution. Scores and
-// distances are tuned, and callers compare bits.
+// down. The templates are positions in samples, so the card must be straight and at its true resolution.
 #include "crop/cleanup/cards/CardPattern.h"
 
 namespace crop

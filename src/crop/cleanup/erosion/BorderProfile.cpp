@@ -1,7 +1,6 @@
 // The depth of the dark border all along one side. Print and pictures that touch the edge are dark too, so the measured
 // profile is rid of what no shadow looks like: spikes, bumps, short pieces and what lies too deep. For torn edges
-// (bStrong) only the depth is limited, so dark print at the edge is then painted over too. The lengths in inches are
-// tuned, and callers compare bits.
+// (bStrong) only the depth is limited, so dark print at the edge is then painted over too.
 #include "base/Threads.h"
 #include "crop/cleanup/erosion/SideErosion.h"
 

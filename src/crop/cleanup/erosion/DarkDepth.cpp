@@ -1,6 +1,5 @@
 // How far a shadow or the backing reaches into the page at one position: dark, even and without colour. The pixels are
-// walked inwards from the edge until one is coloured, or light for longer than a thin line. The levels and factors are
-// tuned, and callers compare bits.
+// walked inwards from the edge until one is coloured, or light for longer than a thin line.
 #include "crop/cleanup/erosion/SideErosion.h"
 
 namespace crop

@@ -1,6 +1,6 @@
 // The threshold between paper and a dark border, and whether the page is plain enough for one threshold to work. Unless
 // the caller gives it, the threshold comes from the page's main colour (in adaptive mode), else from the level that
-// separates print from paper, else it is USUAL_THRESHOLD. The shares and factors are tuned, and callers compare bits.
+// separates print from paper, else it is USUAL_THRESHOLD.
 #include "crop/cleanup/erosion/PageSurvey.h"
 
 #include "color/ColorDetection.h"

@@ -164,7 +164,7 @@ int OMRAngleDetection(const ConstPage &gray, double &dAngle)
 
 PageBuffer OMRRotateImage(const ConstPage &page, double dAngle)
 {
-    constexpr double RADIANS = 0.017453292519943278; // a little below pi / 180, and callers compare bits
+    constexpr double RADIANS = 0.017453292519943278; // a little below pi / 180
     constexpr int FRACTION_BITS = 8;
     PageBuffer turned = MakePage(page.nWidth, page.nHeight, page.format);
     const Buffer<Position> starts = MakeBuffer<Position>(page.nHeight);
