@@ -1,4 +1,5 @@
-// JpegCrop of an A4 colour page at 300 dpi, whole and in strips, beside the three calls that it stands for.
+// JpegCrop of an A4 colour page at 300 dpi, whole and in strips, beside the three calls that it stands for. Raw strips
+// should cost little more than the raw page: one copy of it.
 #include "jpeg/Jpeg.h"
 #include "support/Pages.h"
 #include "support/Team.h"
@@ -9,21 +10,28 @@ namespace
 {
 constexpr std::uint8_t QUALITY = 11;
 
+DrawnPage Scan()
+{
+    static const DrawnPage scan =
+        ScanOf(DrawnPage(2480, 3508, Format::RGB, {225, 215, 190}).Print(200, 200, 2080, 3100), {.dAngle = 2});
+    DrawnPage page = scan;
+    page.ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
+    page.ni.OutImage.Rotate = ROTATE_DESKEW;
+    return page;
+}
+
 struct JpegScan {
     NIDATA ni;
     std::vector<JpegStream> strips;
 
     explicit JpegScan(int nStripRows)
     {
-        static const DrawnPage scan =
-            ScanOf(DrawnPage(2480, 3508, Format::RGB, {225, 215, 190}).Print(200, 200, 2080, 3100), {.dAngle = 2});
+        const DrawnPage scan = Scan();
         for (int y = 0; y < scan.Height(); y += nStripRows)
             EncodeJpeg(scan.View().Region(0, y, scan.Width(), std::min(nStripRows, scan.Height() - y)),
                        {{300, 300}, QUALITY}, strips.emplace_back());
         ni = scan.ni;
         ni.InImage.ScanMode |= JPEGACCESS;
-        ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
-        ni.OutImage.Rotate = ROTATE_DESKEW;
         ni.OutImage.Color.Compression = JPEGCOMPRESSION;
         ni.OutImage.Color.JPEGQuality = QUALITY;
     }
@@ -62,7 +70,34 @@ void BM_JpegCrop(benchmark::State &state)
                 state.SkipWithError("no result");
     }
 }
+
+void BM_JpegCropOfRows(benchmark::State &state)
+{
+    const StartedLibrary library;
+    const OnTeam team(1);
+    const DrawnPage scan = Scan();
+    const int nStripRows = int(state.range(0));
+    for (auto _ : state) {
+        NIDATA ni = scan.ni;
+        Result result;
+        std::int32_t lRows = 0;
+        for (int y = 0; y < scan.Height(); y += nStripRows) {
+            const int nLeft = scan.Height() - y;
+            ni.InImage.Line = std::uint32_t(std::min(nStripRows, nLeft));
+            if (JpegCrop(scan.View().Row(y), nLeft <= nStripRows ? &result.pDes : nullptr, &ni, nullptr, nullptr, 0,
+                         &lRows))
+                state.SkipWithError("no result");
+        }
+    }
+}
 } // namespace
 
 BENCHMARK(BM_DecodeCropEncode)->Unit(benchmark::kMillisecond);
 BENCHMARK(BM_JpegCrop)->ArgName("strip rows")->Arg(JPEG_MAX_SIDE)->Arg(128)->Unit(benchmark::kMillisecond);
+BENCHMARK(BM_JpegCropOfRows)
+    ->ArgName("strip rows")
+    ->Arg(JPEG_MAX_SIDE)
+    ->Arg(256)
+    ->Arg(64)
+    ->Arg(16)
+    ->Unit(benchmark::kMillisecond);

@@ -133,6 +133,10 @@ void *Allocate(void *pBlock, std::uint32_t unSize, std::uint16_t unFlags, int nO
     if (nLiveOrigin != NO_ORIGIN || (pBlock && nOrigin < FIRST_ALLOCATOR))
         nOrigin = nLiveOrigin; // else it is new, or the host has made it with the allocator in force
     void *pResult = AllocateFromOrigin(pBlock, unSize, unFlags & ZERO_FILLED, nOrigin);
+    // The kept blocks may be what uses up the memory. Our own heap is asked once more in any case, since another thread
+    // may have just dropped them.
+    if (!pResult && unSize > 0 && nOrigin != NO_ORIGIN && (platform::DropKeptBlocks() || nOrigin < FIRST_ALLOCATOR))
+        pResult = AllocateFromOrigin(pBlock, unSize, unFlags & ZERO_FILLED, nOrigin);
     if (pResult) {
         // A host that frees our blocks with its own allocator leaves their entries behind.
         while (nAllocators.load(std::memory_order_relaxed) > 0 && TakeLiveBlock(pResult) != NO_ORIGIN) {

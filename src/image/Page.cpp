@@ -47,16 +47,21 @@ bool Overlap(const ConstPage &first, const ConstPage &second)
 
 void CopyPixels(const ConstPage &src, const Page &dst)
 {
+    constexpr std::size_t LEAST_FOR_TEAM = 1 << 20; // less is copied in the time that the team takes to wake up
     if (src.IsEmpty())
         return;
-    ForBands(src.nHeight, [&](int yFrom, int yTo) {
+    const auto copy = [&](int yFrom, int yTo) {
         const std::size_t nRowBytes = src.RowBytes();
         if (src.IsPacked() && dst.IsPacked())
             std::memcpy(dst.Row(yFrom), src.Row(yFrom), nRowBytes * (yTo - yFrom));
         else
             for (int y = yFrom; y < yTo; ++y)
                 std::memcpy(dst.Row(y), src.Row(y), nRowBytes);
-    });
+    };
+    if (src.Extent() < LEAST_FOR_TEAM)
+        copy(0, src.nHeight);
+    else
+        ForBands(src.nHeight, copy);
 }
 
 PageBuffer CopyOfPage(const ConstPage &page)

@@ -26,6 +26,7 @@ struct JpegCropRecord : JpegPicture {
     bool nIsJpegInput = false;
     bool nDoDirectJpegOut = false; // the nodes may be handed out as they are
     int nImageWidthStep = 0;
+    int nUsualRows = 0; // of the raw pages that were here before, with some to spare
     LastingList<JpegCropImage> nodes;
     // How the page is handed out, settled with its first strip.
     enum Way { NOT_BEGUN, NODE_BY_NODE, BY_STREAM_CROP } way = NOT_BEGUN;

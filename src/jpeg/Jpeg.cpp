@@ -7,6 +7,7 @@
 #include "jpeg/own/OwnCodec.h"
 #include "jpeg/stream/Exif.h"
 #include "jpeg/stream/JFIFInfo.h"
+#include "jpeg/stream/Segments.h"
 #include "jpeg/turbo/TurboCodec.h"
 #include "platform/Process.h"
 
@@ -66,6 +67,17 @@ Outcome EncodeJpeg(const ConstPage &page, const JpegEncodeRequest &request, Jpeg
     }
     const OwnSettings settings = {request.resolution, nQuality, *sampling, request.bCompact};
     return jpgTranslateMessage(QMJPGJpegEncoder(page, settings, stream));
+}
+
+void jpgPutHeightInFrame(std::span<std::uint8_t> stream, int nHeight)
+{
+    ForHeaderSegments(stream, 0, [&](const Segment &segment) {
+        if (IsFrame(segment.nMarker) && segment.data.size() >= 3) {
+            const auto place = stream.subspan(std::size_t(&segment.data[1] - stream.data()), 2);
+            place[0] = std::uint8_t(nHeight >> 8);
+            place[1] = std::uint8_t(nHeight);
+        }
+    });
 }
 
 Outcome HandOverJpeg(std::uint8_t **pDes, JpegBytes stream, const ConstPage &source)

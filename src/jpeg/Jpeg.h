@@ -63,6 +63,9 @@ struct JpegEncodeRequest {
 // Of a gray or colour page in any layout.
 Outcome EncodeJpeg(const ConstPage &page, const JpegEncodeRequest &request, JpegStream &stream);
 
+// For a stream that comes from outside and names the lines of its picture only at its end, where few readers look.
+void jpgPutHeightInFrame(std::span<std::uint8_t> stream, int nHeight);
+
 // Into *pDes by the rule of Destination; a new block has 4 MB to spare. The source is the page that *pDes may hold.
 Outcome HandOverJpeg(std::uint8_t **pDes, JpegBytes stream, const ConstPage &source = {});
 

@@ -49,10 +49,15 @@ class alignas(64) KeptBlocks
         HeapFree(slot.pBlock.exchange(pBlock)); // one only if DropKeptBlocks has come between
     }
 
-    void Drop()
+    bool Drop()
     {
-        for (Slot &slot : m_slots)
-            HeapFree(slot.Empty());
+        bool bAny = false;
+        for (Slot &slot : m_slots) {
+            void *pBlock = slot.Empty();
+            bAny |= pBlock != nullptr;
+            HeapFree(pBlock);
+        }
+        return bAny;
     }
 
   private:
@@ -106,10 +111,6 @@ void *LargeAllocate(std::size_t nSize, bool bZeroFilled)
     if (void *pBlock = nStripe >= 0 ? aKept[nStripe].Take(nSize) : nullptr)
         return bZeroFilled ? std::memset(pBlock, 0, nSize) : pBlock;
     void *pFresh = HeapAllocate(nSize, bZeroFilled);
-    if (!pFresh) { // the kept blocks may be what uses up the memory
-        DropKeptBlocks();
-        pFresh = HeapAllocate(nSize, bZeroFilled);
-    }
     if (pFresh && nSize >= HUGE_PAGES_FROM)
         AskForHugePages(pFresh, nSize);
     return pFresh;
@@ -125,9 +126,11 @@ void LargeFree(void *pBlock)
         HeapFree(pBlock);
 }
 
-void DropKeptBlocks()
+bool DropKeptBlocks()
 {
+    bool bAny = false;
     for (KeptBlocks &kept : aKept)
-        kept.Drop();
+        bAny |= kept.Drop();
+    return bAny;
 }
 } // namespace platform

@@ -1,5 +1,6 @@
 #include "carrier/DrawnSheets.h"
 #include "crop/Crop.h"
+#include "jpeg/stream/Segments.h"
 #include "support/Beds.h"
 #include "support/DebugLog.h"
 #include "support/Jpegs.h"
@@ -7,6 +8,9 @@
 #include "support/ShortBuffer.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
+
+using namespace std::string_literals;
 
 namespace
 {
@@ -231,6 +235,54 @@ TEST_F(JpegCropExports, JoinNothingToAStripWithAStrayRestartMarker)
     caller.Give(stream);
     ASSERT_EQ(caller.Fetch().outcome, MORE);
     EXPECT_TRUE(SamePixels(caller.Fetch().rows.View(), Djpeg(stream).View()));
+}
+
+// Fresh memory for each sheet took many times as long as its crop.
+TEST_F(JpegCropExports, GatherTheStripsOfEachSheetInTheMemoryOfTheLastOnes)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "no block is kept under the sanitizer";
+#endif
+    const auto memoryPagesSoFar = [] {
+        rusage usage;
+        getrusage(RUSAGE_SELF, &usage);
+        return usage.ru_minflt;
+    };
+    const DrawnPage strip(5000, 250);
+    Caller caller = {Asking(strip.ni, false, false)};
+    for (int nSheet = 0; const int nStrips : {33, 28, 12, 33, 31}) {
+        const long lBefore = memoryPagesSoFar();
+        for (int i = 0; i < nStrips; ++i)
+            ASSERT_EQ(caller.Give(strip).outcome, SUCCESS);
+        const long lFresh = memoryPagesSoFar() - lBefore;
+        EXPECT_TRUE(nSheet++ == 0 || lFresh < 500) << lFresh; // a sheet of 33 fills 10,000
+        caller.Ask(nullptr, 0, false);
+    }
+}
+
+// A scanner that learns the length of a sheet only at its end names it there, behind the one that it had planned.
+TEST_F(JpegCropExports, PassAStreamOnWithItsTrueHeightInTheFrame)
+{
+    const DrawnPage page = JpegSample(71, 96);
+    const std::string sound = Cjpeg(page);
+    const std::string expected = std::string(sound).insert(sound.size() - 2, JpegSegment(jpeg::DNL, "\0\x60"s));
+    for (const int nPlanned : {0, 40, 96, 127}) {
+        std::string stream = expected;
+        stream[PlaceOfMarker(stream, jpeg::SOF0) + 6] = char(nPlanned);
+        for (const int nStrips : {0, 1, 2}) {
+            SCOPED_TRACE(nPlanned * 10 + nStrips);
+            Caller caller = {Asking(page.ni, false, true)};
+            caller.ni.OutImage.OutMode |= JPEGCOMPACT;
+            for (int i = 0; i < nStrips; ++i)
+                ASSERT_EQ(caller.Give(stream).outcome, SUCCESS);
+            for (int nLeft = std::max(nStrips, 1); nLeft > 0; --nLeft) {
+                const Output output = nStrips == 0 ? caller.Give(stream, true) : caller.Fetch();
+                EXPECT_EQ(output.outcome, nLeft > 1 ? MORE : SUCCESS);
+                EXPECT_TRUE(output.stream == expected);
+                EXPECT_EQ(MeanDifference(output.rows, Djpeg(sound)), 0);
+            }
+        }
+    }
 }
 
 TEST_F(JpegCropExports, KeepRawStripsAsJpegWhenCompactOrLong)
@@ -605,7 +657,11 @@ TEST_F(JpegCropExports, HandOutThirtyTwoIdsAndTakeThemBack)
     }
     Caller &late = callers[32];
     EXPECT_EQ(JpegCropCont(nullptr, nullptr, nullptr, nullptr, nullptr, 0, nullptr, 0, 0, nullptr), 0);
-    EXPECT_EQ(late.Give(strip).outcome, MODULE_FAILED);
+    {
+        const DebugLog log(1);
+        EXPECT_EQ(late.Give(strip).outcome, MODULE_FAILED);
+        EXPECT_NE(log.Text().find("All 32 places for open pages are taken"), std::string::npos);
+    }
     EXPECT_EQ(callers[4].Ask(nullptr, 0, false).outcome, SUCCESS);
     EXPECT_EQ(callers[4].ni.OutImage.InternalUse, 0);
 

@@ -8,9 +8,12 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <fstream>
 #include <gtest/gtest.h>
 #include <malloc.h>
+#include <sys/resource.h>
 #include <thread>
+#include <unistd.h>
 #include <vector>
 
 namespace
@@ -48,6 +51,25 @@ void *FaultyAllocate(std::size_t)
     return *ppNowhere;
 }
 
+// While one of these lives, the process gets no more than so many bytes from the system.
+class LittleMemory
+{
+  public:
+    explicit LittleMemory(std::size_t nMore)
+    {
+        std::size_t nPages = 0;
+        std::ifstream("/proc/self/statm") >> nPages;
+        getrlimit(RLIMIT_AS, &m_before);
+        const rlimit now = {nPages * std::size_t(sysconf(_SC_PAGESIZE)) + nMore, m_before.rlim_max};
+        setrlimit(RLIMIT_AS, &now);
+    }
+    LittleMemory(const LittleMemory &) = delete;
+    ~LittleMemory() { setrlimit(RLIMIT_AS, &m_before); }
+
+  private:
+    rlimit m_before;
+};
+
 class Memory : public testing::Test
 {
   protected:
@@ -84,6 +106,39 @@ TEST_F(Memory, KeepsNoBlockThatHasGrown)
     for (int i = 0; i < 3; ++i)
         FreeMemoryInternal(AllocateMemoryInternal(AllocateMemoryInternal(nullptr, SMALL, 0), GROWN, 0));
     EXPECT_LT(mallinfo2().hblkhd, nBefore + GROWN);
+}
+
+TEST_F(Memory, GivesUpTheBlocksThatItKeepsBeforeItRefusesOne)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "no block is kept under the sanitizer";
+#endif
+    constexpr std::uint32_t MB = 1 << 20, SMALL = 64 << 10;
+    const struct {
+        const char *szName;
+        std::uint32_t unFirstSize, unSize;
+        int nBlocks;
+        bool bFromHost = false;
+    } CASES[] = {{"a large one", 0, 100 * MB, 1},
+                 {"one that grows", MB, 100 * MB, 1},
+                 {"small ones", 0, SMALL, 1600},
+                 {"one of the host's", 0, 100 * MB, 1, true}};
+    for (const auto &c : CASES) {
+        if (c.bFromHost)
+            SetAllocFunctions(HostAllocate, HostFree, HostReallocate, HostBlockSize);
+        std::vector<void *> blocks(std::size_t(c.nBlocks), AllocateMemory(nullptr, c.unFirstSize, 0));
+        FreeMemoryInternal(AllocateMemoryInternal(nullptr, 200 * MB, 0));
+        {
+            const LittleMemory memory(20 * MB);
+            for (void *&pBlock : blocks)
+                if (void *pMade = AllocateMemory(pBlock, c.unSize, 0))
+                    pBlock = pMade;
+        }
+        for (void *pBlock : blocks) {
+            ASSERT_GE(SizeOfBlock(pBlock, false).value_or(0), c.unSize) << c.szName;
+            FreeMemoryInternal(pBlock);
+        }
+    }
 }
 
 TEST_F(Memory, RefusesWhatIsNoLiveBlock)

@@ -75,9 +75,11 @@ void RemoveJpegAccess(const LogForm &log, NIDATA &ni, const char *szFlag);
 // Writes the kind into OutImage.OutMode. It fails for JPEG output without pulDesJFIFSize.
 Outcome ChooseOutput(const DriverLog &log, const OutputCall &call, Format source, OutputKind &kind);
 
-// These three hand a result over to *pDes, which may be where the raw source lies.
+// These four hand a result over to *pDes, which may be where the raw source lies.
 Outcome SendRows(const OutputCall &call, const ConstPage &rows, Format format);
 Outcome SendStream(const OutputCall &call, JpegBytes stream, const ConstPage &source = {});
+// The caller's own stream as it is, but that its frame names the true height.
+Outcome PassOnStream(const OutputCall &call, JpegBytes stream, int nHeight);
 Outcome SendEncoded(const OutputCall &call, const ConstPage &rows, const OutputKind &kind,
                     const ConstPage &source = {});
 

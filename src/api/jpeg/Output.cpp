@@ -90,6 +90,14 @@ Outcome SendStream(const OutputCall &call, JpegBytes stream, const ConstPage &so
     return handed;
 }
 
+Outcome PassOnStream(const OutputCall &call, JpegBytes stream, int nHeight)
+{
+    const Outcome sent = SendStream(call, stream);
+    if (!sent.Failed())
+        jpgPutHeightInFrame({*call.pDes, stream.size()}, nHeight);
+    return sent;
+}
+
 Outcome SendEncoded(const OutputCall &call, const ConstPage &rows, const OutputKind &kind, const ConstPage &source)
 {
     const bool bCompact = call.ni.OutImage.OutMode & JPEGCOMPACT;

@@ -52,7 +52,8 @@ Outcome OpenRows(const NIDATA &ni, const std::uint8_t *pSrc, Source &source)
 
 Outcome PassThrough(const OutputCall &call, const Source &source, const OutputKind &kind)
 {
-    const Outcome sent = kind.bJpeg ? SendStream(call, source.stream) : SendRows(call, source.rows, kind.format);
+    const Outcome sent = kind.bJpeg ? PassOnStream(call, source.stream, source.picture.nHeight)
+                                    : SendRows(call, source.rows, kind.format);
     if (sent.Failed())
         return LogLowMemory(PAGE, sent, kind.bJpeg ? source.stream.size() : source.rows.Extent());
     WriteResultSize(call.ni, source.picture.nWidth, source.picture.nHeight);

@@ -127,8 +127,8 @@ StreamCropAnswer SendNextNode(const OutputCall &call, JpegCropRecord &record, co
     for (int nTop = 0; const JpegCropImage &node : record.nodes) {
         if (std::exchange(nTop, nTop + node.nHeight) != record.nRowsOut)
             continue;
-        const Outcome sent =
-            kind.bJpeg ? SendStream(call, node.Bytes()) : SendRows(call, record.RowsOf(node), kind.format);
+        const Outcome sent = kind.bJpeg ? PassOnStream(call, node.Bytes(), node.nHeight)
+                                        : SendRows(call, record.RowsOf(node), kind.format);
         if (sent.Failed())
             return {LogLowMemory(STRIPS, sent, std::uint64_t(node.nImageSize))};
         record.nRowsOut = nTop;

@@ -42,6 +42,14 @@ bool Continues(const JpegCropRecord &record, const JpegPicture &strip)
     return nWidth == 0 || (strip.nWidth == nWidth && (strip.format == Format::GRAY) == (format == Format::GRAY));
 }
 
+// Shrinks only slowly, so that a short sheet between long ones changes nothing.
+int UsualRowsAfter(const JpegCropRecord &page)
+{
+    if (page.nIsJpegInput || page.nHeight == 0)
+        return page.nUsualRows;
+    return std::max(page.nHeight + page.nHeight / 8, page.nUsualRows - page.nUsualRows / 16);
+}
+
 void DescribePage(JpegCropRecord &record, const JpegPicture &strip, int nWidthStep)
 {
     static_cast<JpegPicture &>(record) = {strip.nWidth, 0, strip.format, strip.resolution};
@@ -183,7 +191,10 @@ Outcome jpgQMAssignedImageId(std::uint8_t &byId)
             return SUCCESS;
         }
     QM_LOG(LOG_API, "Error!!Busy...\n");
-    QM_LOG(LOG_API, "All %d pages are open. Drop those that were given up, by null for both buffers.\n", JPEG_CROP_IDS);
+    QM_LOG(LOG_API,
+           "Error!!All %d places for open pages are taken. A cancelled page keeps its own until a call with pSrc and "
+           "pDes null drops it.\n",
+           JPEG_CROP_IDS);
     return MODULE_FAILED;
 }
 
@@ -197,7 +208,9 @@ void jpgQMClear(JpegCropRecord &record)
 {
     FreeNodes(record.nodes);
     FreeNodes(record.rawNodes);
+    const int nUsualRows = UsualRowsAfter(record);
     record = {};
+    record.nUsualRows = nUsualRows;
 }
 
 void jpgQMReset(std::uint8_t &byId)

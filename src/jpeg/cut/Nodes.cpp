@@ -13,16 +13,30 @@ namespace
 {
 constexpr int MARKER_BYTES = 2, DRI_BYTES = 6, INTERVAL_IN_DRI = 4;
 
-// A node that grows takes half as much again where it can, so that a page is not copied once for every strip.
-bool jpgQMDoJpegResize(JpegCropImage &node, std::int64_t llAddSize)
+std::uint8_t *Allocate(std::uint8_t *pBlock, std::int64_t llSize)
+{
+    return llSize <= INT32_MAX ? static_cast<std::uint8_t *>(AllocateMemoryInternal(pBlock, std::uint32_t(llSize), 0))
+                               : nullptr;
+}
+
+// A node begins with its usual size and takes half as much again when it grows, so that a page is not copied once for
+// every strip. It moves into a new block, which is mostly one that was kept from an earlier page: a block that is
+// resized has fresh memory each time, and that costs more than the crop. When memory is short, it grows where it is.
+bool jpgQMDoJpegResize(JpegCropImage &node, std::int64_t llAddSize, std::int64_t llUsualSize)
 {
     const std::int64_t llNeeded = node.nImageSize + llAddSize;
     if (llNeeded <= node.nMemorySize)
         return true;
-    for (const std::int64_t llSize : {llNeeded + node.nImageSize / 2, llNeeded})
-        if (void *pLarger =
-                llSize <= INT32_MAX ? AllocateMemoryInternal(node.pMemory, std::uint32_t(llSize), 0) : nullptr) {
-            node.pMemory = static_cast<std::uint8_t *>(pLarger);
+    const std::int64_t llWanted = std::max(llNeeded + node.nImageSize / 2, llUsualSize);
+    if (std::uint8_t *pNew = Allocate(nullptr, llWanted)) {
+        std::copy_n(node.pMemory, node.nImageSize, pNew);
+        FreeMemoryInternal(std::exchange(node.pMemory, pNew));
+        node.nMemorySize = int(llWanted);
+        return true;
+    }
+    for (const std::int64_t llSize : {llWanted, llNeeded})
+        if (std::uint8_t *pResized = Allocate(node.pMemory, llSize)) {
+            node.pMemory = pResized;
             node.nMemorySize = int(llSize);
             return true;
         }
@@ -43,9 +57,9 @@ JpegCropImage *OpenNode(JpegCropRecord &record, int nRows)
     return pLast && !pLast->nIsClosed && pLast->nHeight + nRows <= MOST_NODE_ROWS ? pLast : nullptr;
 }
 
-bool MakeRoom(JpegCropImage *pNode, std::int64_t llSize)
+bool MakeRoom(JpegCropImage *pNode, std::int64_t llSize, std::int64_t llUsualSize = 0)
 {
-    if (pNode && jpgQMDoJpegResize(*pNode, llSize))
+    if (pNode && jpgQMDoJpegResize(*pNode, llSize, llUsualSize))
         return true;
     QM_LOG_AS(LOG_API, "jpgQMSetInput", "Error!!Low memory. Size = %d.\n", int(llSize));
     return false;
@@ -154,7 +168,7 @@ bool StoreRows(JpegCropRecord &record, const ConstPage &rows)
     JpegCropImage *pNode = OpenNode(record, rows.nHeight);
     if (!pNode)
         pNode = jpgQMCreateImage(record);
-    if (!MakeRoom(pNode, llSize))
+    if (!MakeRoom(pNode, llSize, std::int64_t(record.nImageWidthStep) * record.nUsualRows))
         return false;
     CopyColors(rows,
                {pNode->pMemory + pNode->nImageSize, rows.nWidth, rows.nHeight, record.nImageWidthStep, record.format});

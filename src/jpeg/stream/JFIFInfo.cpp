@@ -318,12 +318,11 @@ Resolution ResolutionOfStream(JpegBytes stream)
 
 bool PutLineCountInFrame(JpegBytes &stream, Arena &memory)
 {
-    std::size_t nPlace = 0;
+    int nInFrame = 0;
     Segment segment = jpgFindMarkerSegment(stream, 0);
     for (; segment && segment.nMarker != SOS; segment = jpgFindMarkerSegment(stream, segment.nEnd))
         if (IsFrame(segment.nMarker) && segment.data.size() >= 3)
-            nPlace = std::size_t(&segment.data[1] - stream.data());
-    const int nInFrame = nPlace > 0 ? jpgRead16BE(&stream[nPlace]) : 0;
+            nInFrame = jpgRead16BE(&segment.data[1]);
     const int nLines = LineCount(nInFrame, stream.subspan(segment.nEnd));
     if (nInFrame == 0 || nLines == nInFrame) // without lines it is for the own codec
         return true;
@@ -331,8 +330,7 @@ bool PutLineCountInFrame(JpegBytes &stream, Arena &memory)
     if (!pCopy)
         return false;
     std::ranges::copy(stream, pCopy);
-    pCopy[nPlace] = std::uint8_t(nLines >> 8);
-    pCopy[nPlace + 1] = std::uint8_t(nLines);
+    jpgPutHeightInFrame({pCopy, stream.size()}, nLines);
     stream = {pCopy, stream.size()};
     return true;
 }
