@@ -12,7 +12,6 @@ namespace
 {
 constexpr LogForm VALUES = {LOG_VALUES, "cdcsCSCropDeskew"};
 constexpr int INCH = CDC_SAMPLE_RESOLUTION;
-constexpr int LEAST_HEIGHT = 120, LEAST_WIDTH = 100;
 constexpr std::uint8_t CELL_OFF_FILM = 0x01; // a mark of this search alone
 constexpr CDCBorder SIDES[] = {CDC_LEFT, CDC_RIGHT};
 
@@ -112,6 +111,12 @@ SamplePoint CornerOfSheet(const Search &work, CDCBorder side)
     return {work.info.SampleWidth - front.x + sheet.nCSMirrorOffset, front.y};
 }
 
+SheetEdges EdgesOfSheet(const Search &work)
+{
+    return {work.points, work.bSearched, CornerOfSheet(work, CDC_LEFT), CornerOfSheet(work, CDC_RIGHT),
+            work.slant.dAngle};
+}
+
 bool MayBeEdgeOfSheet(const Search &work, CDCBorder side)
 {
     constexpr int NEAR_EDGE = 30;
@@ -161,6 +166,15 @@ void LookAtFilm(Search &work, const PerBorder<bool> &bReplaced)
                   {"nDoCropRight", work.bSearched[CDC_RIGHT]});
 }
 
+// An edge of the document that lies against the pattern or the seam is cleared together with those, and a search would
+// take the outermost print for it. There the border of the sheet stays.
+void KeepEndsReached(Search &work)
+{
+    const EndsReached reached = FindEndsReached(work.bank, EdgesOfSheet(work), work.film, work.FilmThreshold());
+    work.bSearched[CDC_TOP] &= !reached.bTop;
+    work.bSearched[CDC_BOTTOM] &= !reached.bBottom;
+}
+
 void ChooseBorders(Search &work, int nPattern)
 {
     const int nPocket = LengthOfPocket(work);
@@ -172,6 +186,8 @@ void ChooseBorders(Search &work, int nPattern)
     work.bSearched[CDC_TOP] = work.HasOwnSkew() || work.sheet.nIsNotTopAlignedDoc;
     CutAtEndOfPocket(work, nPocket);
     LookAtFilm(work, bReplaced);
+    if (work.sheet.nIsNotTopAlignedDoc && !work.HasOwnSkew())
+        KeepEndsReached(work);
     for (const CDCBorder border : {CDC_LEFT, CDC_RIGHT, CDC_BOTTOM})
         work.borders.nSideFound[border] = !work.bSearched[border];
 }
@@ -200,9 +216,8 @@ void MarkWhatIsOffFilm(Search &work)
 void RemoveSheet(const Search &work)
 {
     const CDCInfo &info = work.info;
-    const SheetEdges edges = {work.points, work.bSearched, CornerOfSheet(work, CDC_LEFT),
-                              CornerOfSheet(work, CDC_RIGHT), work.slant.dAngle};
-    cdcsCSRemoveEdge(info.Luminance(), info.Edges(), edges, work.film, work.backing.BackgroundLumDiff + 32);
+    cdcsCSRemoveEdge(info.Luminance(), info.Edges(), EdgesOfSheet(work), work.film,
+                     work.backing.BackgroundLumDiff + 32);
     SaveEdges(info, info.Edges(), "QMCDC_CDCS_edge.tif");
 }
 

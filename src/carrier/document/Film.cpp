@@ -1,5 +1,6 @@
 #include "carrier/document/Film.h"
 
+#include <array>
 #include <cstring>
 
 namespace carrier
@@ -47,6 +48,22 @@ std::optional<int> LevelBeside(const CDCInfo &info, SamplePoint point, int nDire
             }
         }
     return nCount ? std::optional(nSum / nCount) : std::nullopt;
+}
+
+// The level that the lightest samples of the sheet reach, as many as the smallest document has.
+int LevelOfPaper(const ConstPage &luminance, const SheetEdges &sheet)
+{
+    const int yFirst = std::max(sheet.points[CDC_TOP].y, 0);
+    const int yEnd = std::min(sheet.points[CDC_BOTTOM].y, luminance.nHeight);
+    const int xFirst = std::max(sheet.left.x, 0), xEnd = std::min(sheet.right.x, luminance.nWidth);
+    std::array<int, 256> counts = {};
+    for (int y = yFirst; y < yEnd; ++y)
+        for (int x = xFirst; x < xEnd; ++x)
+            ++counts[luminance.Row(y)[x]];
+    int nLevel = 255;
+    for (int nCount = counts[nLevel]; nLevel > 0 && nCount < LEAST_WIDTH * LEAST_HEIGHT; nCount += counts[nLevel])
+        --nLevel;
+    return nLevel;
 }
 
 // ---- The marks
@@ -128,6 +145,32 @@ FilmBeside cdcsCheckCSBackground(const CDCInfo &info, CDCBorder side, const Film
     };
     const int nInwards = side == CDC_LEFT ? 1 : -1;
     return {isFilm(nInwards), isFilm(-nInwards)};
+}
+
+EndsReached FindEndsReached(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold)
+{
+    const CDCBacking &backing = bank.Backing();
+    if (!film.nEnable && (!backing.nDoGetBackground || backing.IsLinePair))
+        return {};
+    // Where a document was measured in place of the film, the backing tells what shows through it.
+    const int nFilm = film.nEnable ? film.nSheetLum : backing.backgroundVal;
+    // On a light backing, paper is hardly lighter than the film. What is nearer to paper is then none.
+    const ConstPage luminance = bank.info.Luminance();
+    const int nToPaper = LevelOfPaper(luminance, sheet) - nFilm;
+    if (nToPaper >= backing.BackgroundLumDiff)
+        nThreshold = std::min(nThreshold, nToPaper / 2);
+
+    const LineShift shift(-std::tan(sheet.dAngle * CDC_RADIANS));
+    const int xFirst = std::max(sheet.left.x, 0), xEnd = std::min(sheet.right.x, luminance.nWidth);
+    const auto showsDocument = [&](SamplePoint point) {
+        int nOffFilm = 0;
+        for (int x = xFirst; x < xEnd; ++x)
+            if (const int y = point.y + shift(x - point.x); y >= 0 && y < luminance.nHeight)
+                nOffFilm += std::abs(luminance.Row(y)[x] - nFilm) >= nThreshold;
+        return nOffFilm >= LEAST_WIDTH;
+    };
+    const SamplePoint top = sheet.points[CDC_TOP], bottom = sheet.points[CDC_BOTTOM];
+    return {showsDocument({top.x, top.y + CLEAR_OF_BORDER}), showsDocument({bottom.x, bottom.y - CLEAR_OF_BORDER})};
 }
 
 void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const Film &film,

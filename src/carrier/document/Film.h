@@ -6,6 +6,8 @@
 
 namespace carrier
 {
+constexpr int LEAST_HEIGHT = 120, LEAST_WIDTH = 100; // of a document
+
 struct Film {
     int nSheetLum = 0;
     bool nEnable = false; // what is near that level can be taken for film
@@ -28,6 +30,14 @@ struct SheetEdges {
     SamplePoint left, right;       // the ends of the sheet's top edge
     double dAngle;
 };
+
+// The ends of the sheet where a document lies right against the pattern or the seam.
+struct EndsReached {
+    bool bTop = false, bBottom = false;
+};
+
+// None where too little is known. What differs from the film by less than nThreshold may still be film.
+EndsReached FindEndsReached(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold);
 
 // Clears the pattern and the sheet's own edges from the map, and between them the region marks of the film.
 void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const Film &film,

@@ -29,17 +29,30 @@ void CutAtBorders(CDCInfo &info)
 }
 
 // False for a document that is too small.
-bool AddExtraCrops(CDCInfo &info, const Slant &slant, bool bInSheet)
+bool AddExtraCrops(CDCStateBank &bank, const Slant &slant, bool bInSheet)
 {
+    const CDCInfo &info = bank.info;
     const int nLeastHeight = tr(double(bInSheet ? 0.9f : CDC_LEAST_SIDE) * CDC_SAMPLE_RESOLUTION);
     const int nLeastWidth = tr(double(bInSheet ? 1.0f : CDC_LEAST_SIDE) * CDC_SAMPLE_RESOLUTION);
     const bool bHighEnough = rd(HeightBetween(info.nBorderPos, slant)) >= nLeastHeight;
     const bool bWideEnough = rd(WidthBetween(info.nBorderPos, slant)) >= nLeastWidth;
     if (bHighEnough)
-        AddExtraCropAtEnds(info, slant, nLeastHeight);
+        AddExtraCropAtEnds(bank, slant, nLeastHeight);
     if (bWideEnough)
-        AddExtraCropAtSides(info, slant, nLeastWidth);
+        AddExtraCropAtSides(bank, slant, nLeastWidth);
     return bHighEnough && bWideEnough;
+}
+
+// The engine has taken the front's mirror image from before these were added.
+void AddExtraCropsOfFront(CDCStateBank &bank)
+{
+    CDCInfo &info = bank.info;
+    const PerBorder<CDCPoint> widening = MirrorImage(bank.front.document.widening, 0);
+    for (const CDCBorder border : CDC_BORDERS) {
+        info.nCutPos[border].x += widening[border].x;
+        info.nCutPos[border].y += widening[border].y;
+    }
+    info.dBottomGap -= widening[CDC_BOTTOM].y / (double(CDC_SAMPLE_RESOLUTION) * info.fScaleY);
 }
 
 // The front's points have their margin already. Its error flag has not outlived its rendering.
@@ -47,10 +60,7 @@ int MirrorFrontDocument(CDCStateBank &bank, int lSrcWidth)
 {
     CDCInfo &info = bank.info;
     const CDCFront &front = bank.front;
-    info.nCutPos = front.document.borders;
-    std::swap(info.nCutPos[CDC_LEFT], info.nCutPos[CDC_RIGHT]);
-    for (CDCPoint &point : info.nCutPos)
-        point.x = lSrcWidth - point.x;
+    info.nCutPos = MirrorImage(front.document.borders, lSrcWidth);
     info.dBottomGap = front.document.dBottomGap;
     bank.Results().nErrorFlag = front.bFailed || info.side[CDC_FRONT].nErrorFlag;
     return front.nRequestHeight;
@@ -71,11 +81,12 @@ CropParameters cdcsSetCSParameters(CDCStateBank &bank, int IsCarrierSheet, int l
     if (bank.TakesAfterFront() && (IsCarrierSheet || bank.front.bInSheet)) {
         made.nRequestHeight = MirrorFrontDocument(bank, lSrcWidth);
     } else {
-        if (bank.TakesAfterFront()) { // the engine has mirrored the points
+        if (bank.TakesAfterFront()) {
             CutAtBorders(info);
+            AddExtraCropsOfFront(bank);
             AddMargin(info, info.nCutPos, slant, nMargin, info.fScaleX, info.fScaleY);
         } else {
-            results.nErrorFlag = !AddExtraCrops(info, slant, IsCarrierSheet);
+            results.nErrorFlag = !AddExtraCrops(bank, slant, IsCarrierSheet);
             if (results.nErrorFlag) {
                 QM_LOG(LOG_API, "Warning!! Too small document.\n");
                 made.nMessage = CDC_TOOSMALL;
@@ -88,7 +99,8 @@ CropParameters cdcsSetCSParameters(CDCStateBank &bank, int IsCarrierSheet, int l
                 cdcFindBottomCorner(info.nCutPos, slant.dAngle, bank.in.Resolutions(), lSrcWidth, lSrcHeight);
     }
     if (bank.LeavesCutForRear()) {
-        bank.front.document = {info.nCutPos, info.dBottomGap, {}};
+        bank.front.document.borders = info.nCutPos;
+        bank.front.document.dBottomGap = info.dBottomGap;
         bank.front.nRequestHeight = made.nRequestHeight;
         bank.front.bInSheet = IsCarrierSheet != SHEET_NONE;
         bank.front.bFailed = results.nErrorFlag;

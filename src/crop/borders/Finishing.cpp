@@ -151,7 +151,7 @@ bool FinishEnds(PageGeometry &page, const PerBorder<int> &shifts)
     if (page.request.nCDCUseCSBank)
         return true;
 
-    AddExtraCropAtEnds(info, slant, nLeast);
+    AddExtraCropAtEnds(page.bank, slant, nLeast);
     info.nCutPos[CDC_TOP] = InSource(info, top);
     info.nCutPos[CDC_BOTTOM] = InSource(info, bottom);
     return true;
@@ -192,7 +192,7 @@ bool FinishSides(PageGeometry &page, const PerBorder<int> &shifts)
         return true;
     }
 
-    AddExtraCropAtSides(info, slant, nLeast);
+    AddExtraCropAtSides(page.bank, slant, nLeast);
     info.nCutPos[CDC_LEFT] = InSource(info, left);
     info.nCutPos[CDC_RIGHT] = InSource(info, right);
     return true;
@@ -256,16 +256,30 @@ Point OffsetOfRear(const PageGeometry &page, const PerBorder<Point> &mirrored, c
 template <class Point, class AnySlant>
 PerBorder<Point> Mirrored(PageGeometry &page, const CDCFrontCut<Point> &front, const Frame<AnySlant> &frame)
 {
-    PerBorder<Point> points = front.borders;
-    std::swap(points[CDC_LEFT], points[CDC_RIGHT]);
-    for (Point &point : points)
-        point.x = frame.nWidth - point.x;
-    const Point offset = OffsetOfRear(page, points, frame);
+    PerBorder<Point> found = front.borders; // without extra crops, like the rear's own
+    for (const CDCBorder border : CDC_BORDERS) {
+        found[border].x -= front.widening[border].x;
+        found[border].y -= front.widening[border].y;
+    }
+    const Point offset = OffsetOfRear(page, MirrorImage(found, frame.nWidth), frame);
+    PerBorder<Point> points = MirrorImage(front.borders, frame.nWidth);
     for (Point &point : points)
         point = {point.x + offset.x, point.y + offset.y};
     CDCInfo &info = page.bank.info;
     info.dBottomGap = front.dBottomGap - offset.y / (info.SampleResolution * double(frame.fScaleY));
     return points;
+}
+
+// Tells the rear how far the extra crops have moved these borders of its front.
+void NoteWidening(CDCStateBank &bank, const Points &found, std::initializer_list<CDCBorder> borders)
+{
+    if (!bank.LeavesCutForRear())
+        return;
+    const CDCInfo &info = bank.info;
+    for (const CDCBorder border : borders) {
+        const CDCPoint from = InSource(info, found[border]), to = InSource(info, info.nBorderPos[border]);
+        bank.front.document.widening[border] = {to.x - from.x, to.y - from.y};
+    }
 }
 
 // The middle of each border of the first guess, on the lines through the middle of the scan.
@@ -311,9 +325,11 @@ bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, dou
     return nDoDetctCardBorder;
 }
 
-void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast)
+void AddExtraCropAtEnds(CDCStateBank &bank, const Slant &slant, int nLeast)
 {
+    CDCInfo &info = bank.info;
     SamplePoint &top = info.nBorderPos[CDC_TOP], &bottom = info.nBorderPos[CDC_BOTTOM];
+    const Points found = info.nBorderPos;
     const int nExtraTop = WholeSamples(info, info.ExtraCrop[CDC_TOP]),
               nExtraBottom = WholeSamples(info, info.ExtraCrop[CDC_BOTTOM]);
     if (bottom.y + nExtraBottom - (top.y - nExtraTop) >= nLeast) {
@@ -326,11 +342,14 @@ void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast)
     top.y = std::max(top.y, rd((top.x - (slant.dAngle < 0 ? xLast : 0)) * slant.dSlope));
     bottom.y =
         std::min(bottom.y, rd((bottom.x - (slant.dAngle < 0 ? 0 : xLast)) * slant.dSlope + info.SampleHeight - 1));
+    NoteWidening(bank, found, {CDC_TOP, CDC_BOTTOM});
 }
 
-void AddExtraCropAtSides(CDCInfo &info, const Slant &slant, int nLeast)
+void AddExtraCropAtSides(CDCStateBank &bank, const Slant &slant, int nLeast)
 {
+    CDCInfo &info = bank.info;
     SamplePoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
+    const Points found = info.nBorderPos;
     const int nExtraLeft = WholeSamples(info, info.ExtraCrop[CDC_LEFT]),
               nExtraRight = WholeSamples(info, info.ExtraCrop[CDC_RIGHT]);
     if (right.x - left.x + nExtraRight + nExtraLeft >= nLeast) {
@@ -340,6 +359,7 @@ void AddExtraCropAtSides(CDCInfo &info, const Slant &slant, int nLeast)
     const int yLast = info.SampleHeight - 1;
     left.x = std::max(left.x, rd(-(left.y - (slant.dAngle < 0 ? 0 : yLast)) * slant.dSlope));
     right.x = std::min(right.x, rd(info.SampleWidth - 1 - (right.y - (slant.dAngle < 0 ? yLast : 0)) * slant.dSlope));
+    NoteWidening(bank, found, {CDC_LEFT, CDC_RIGHT});
 }
 
 int FinishOwnBorders(PageGeometry &page)

@@ -35,14 +35,23 @@ double WidthBetween(const PerBorder<SamplePoint> &points, const Slant &slant);
 double HeightBetween(const PerBorder<SamplePoint> &points, const Slant &slant);
 CDCPoint InSource(const CDCInfo &info, SamplePoint sample);
 
+// The borders as the other side of the sheet shows them, on a scan of this width.
+template <class Point> PerBorder<Point> MirrorImage(PerBorder<Point> points, int nWidth)
+{
+    std::swap(points[CDC_LEFT], points[CDC_RIGHT]);
+    for (Point &point : points)
+        point.x = nWidth - point.x;
+    return points;
+}
+
 // Whether the document is a bright card on a light backing, which is thick enough to cast a dark shadow. Where there is
 // no region plane, at least the share dLeastInBox of the box round its four points must be bright.
 bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, double dLeastInBox);
 
 // Each moves two borders out by their extra crop, unless less than nLeast would be left, and keeps them within the
-// scan.
-void AddExtraCropAtEnds(CDCInfo &info, const Slant &slant, int nLeast);
-void AddExtraCropAtSides(CDCInfo &info, const Slant &slant, int nLeast);
+// scan. A front notes for its rear how far they have moved.
+void AddExtraCropAtEnds(CDCStateBank &bank, const Slant &slant, int nLeast);
+void AddExtraCropAtSides(CDCStateBank &bank, const Slant &slant, int nLeast);
 
 // Of samples or of source pixels.
 template <class Point>

@@ -20,8 +20,9 @@ void SetBackingUse(CDCStateBank &bank, const CDCScanInfo &scan)
     const CDCBacking &backing = bank.Backing();
     bank.bg.nDoUseBackgroundLum = scan.DoUseBackgroundLum && !HasOddEnd(backing);
     bank.bg.nDoUseBackgroundChr = scan.DoUseBackgroundChr;
+    // Paper that cannot be told from its backing has no region, and all its edges would be dropped.
     bank.bg.doGetBackgroundRegionEdge =
-        scan.doGetBackgroundRegionEdge && backing.nDoGetBackground && scan.DoUseBackgroundLum;
+        scan.doGetBackgroundRegionEdge && backing.CanBeSwitched() && scan.DoUseBackgroundLum;
 }
 
 CDCPageSettings SettingsThatApply(const CDCStateBank &bank, const CDCScanInfo &scan)

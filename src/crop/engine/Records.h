@@ -263,6 +263,7 @@ struct CDCFrontSize {
 // Where it was cut, and what came out.
 template <class Point> struct CDCFrontCut {
     PerBorder<Point> borders;
+    PerBorder<Point> widening = {}; // by so much the caller's extra crops have moved them
     double dBottomGap = 0;
     CDCFrontSize output;
 };

@@ -52,7 +52,7 @@ constexpr Case CASES[] = {
      .byAutoCrop = 0,
      .byEdgeCleanup = EDGE_AUTOMODE},
     {.szName = "a stream on a backing that is no guide",
-     .unChecksum = 0x9D638D04,
+     .unChecksum = 0xA4EAA95A, // ours alone: the second one widens the rear at its right, and no mirror image does
      .szSettings = "SwitchBackground=1\nExtraAdjCrop_Right=30\n",
      .nBacking = 70,
      .bInTwoCalls = true,

@@ -78,6 +78,17 @@ TEST_F(CarrierSheetCrop, FindsADocumentThatDoesNotTouchThePatternWhereAsked)
     ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
 }
 
+TEST_F(CarrierSheetCrop, FindsADocumentAnywhereBetweenThePatternAndTheSeamWhereAsked)
+{
+    for (const int nBacking : {50, 130, 205})
+        for (const double dTop : {0.0, 1.2, 2.0}) {
+            SCOPED_TRACE(testing::Message() << "backing " << nBacking << ", " << dTop << " inches below the pattern");
+            DrawnPage scan = InSheet(Document(), {.dDocumentTop = dTop}, {.dAngle = 0.6, .backing = nBacking});
+            scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+            ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+        }
+}
+
 TEST_F(CarrierSheetCrop, StraightensBothSidesOfADocumentThatLiesAskewInABlackSheet)
 {
     constexpr int BACKING = 20, FILM = 26;
@@ -273,7 +284,7 @@ TEST_F(CarrierSheetCrop, GivesTheSameBytesAsEverOnAnyTeam)
     } CASES[] = {
         {"gray", 0x80C0C33E},
         {"colour on black, apart", 0xFDBE9936, 5, 20, Format::RGB, AUTOCROP_SIDES_APART},
-        {"shadows named", 0xC0A13594, 4, 60, Format::GRAY, AUTOCROP_NOT_TOP_ALIGNED, 0, 0,
+        {"shadows named", 0xB03E3507, 4, 60, Format::GRAY, AUTOCROP_NOT_TOP_ALIGNED, 0, 0,
          "ShadowAdjCropFront_Left=-15\nExtraAdjCrop_Top=9\n"},
         {"backing switched", 0x16F50F63, 2, 50, Format::GRAY, 0, 0, 0, "SwitchBackground=1\nUseBackgroundLum=1\n"},
         {"merged", 0x2051B423, 1, 130, Format::XRGB, AUTOCROP_SIDES_APART, MERGE_SIDES | MERGE_VERTICAL},
