@@ -274,7 +274,9 @@ void RemoveLastSheet(const Preprocessing &work)
     const CDCSideResults &last = work.bank.Results();
     const int nShift = info.nJunctionRow - (in.IsPageMode ? rd(CDC_SAMPLE_RESOLUTION * 0.6) : 0);
     const auto sampleRow = [&](int y) { return tr(float(y) * (1 / info.fScaleY) + 0.5f) + nShift; };
-    const double dMargin = !in.IsPageMode ? 0.33 : std::abs(last.dSkewAngle) < 1 ? 0 : 0.15;
+    // A skew below 1 degree is cleared along a level line, though it lets the edge of an A3 sheet drop by 0.2 inch.
+    // More than that would take the top edge of a sheet that follows closely.
+    const double dMargin = !in.IsPageMode ? 0.2 : std::abs(last.dSkewAngle) < 1 ? 0 : 0.15;
     const auto removeFrom = [&](const Page &map) {
         cdcRemoveLastEdgeBottom(map, last.dSkewAngle, sampleRow(last.nLastImageBottomLeftPos),
                                 sampleRow(last.nLastImageBottomPos), dMargin);

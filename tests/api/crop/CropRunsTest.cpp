@@ -112,6 +112,18 @@ TEST_P(CropRun, GivesEverySheetOfAStream)
     }
 }
 
+TEST_P(CropRun, FindsSheetsThatFollowClosely)
+{
+    const std::vector<double> angles = {0, 0, 0.8, -0.8, -2, -2};
+    Stream stream = StreamOf(angles, 60);
+    for (std::size_t i = 0; i < angles.size(); ++i) {
+        SCOPED_TRACE(i);
+        const Cropped cropped = CropNext(stream, i, int(i) + 1);
+        EXPECT_NEAR(cropped.found.SkewAngle, angles[i], 0.2);
+        ExpectSheet(cropped.page, WIDTH, HEIGHT);
+    }
+}
+
 TEST_P(CropRun, FindsTheCornerThatCameWithTheSheetBefore)
 {
     const std::vector<double> angles = {9, 9, 9};
