@@ -21,8 +21,9 @@ struct ScanArea {
     int nTop = 0, nBottom = 0; // the first row, and the one after the last
 };
 
-// The page without the even bands that were added above and below it. At least one row.
-ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution);
+// The page without the even bands that were added above and below it. At least one row. nNamedBacking is the level that
+// the caller has named, or 255.
+ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution, int nNamedBacking);
 
 // ---- Which rows are backing
 

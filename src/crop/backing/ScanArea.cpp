@@ -1,6 +1,7 @@
 // A picture that did not come straight from the scanner may be padded with bands of one level above and below. A band
 // ends at the first row in which any pixel differs from the middle of the outermost row. Backing above a sheet that is
-// wider than the scan also ends across the whole width, but no sensor gives exactly one level.
+// wider than the scan also ends across the whole width, but no sensor gives exactly one level, unless it clips a black
+// backing.
 #include "crop/backing/Backing.h"
 #include "crop/samples/Pixels.h"
 
@@ -12,6 +13,7 @@ namespace
 {
 
 constexpr int DRAWN_ROWS = 8;
+constexpr int DARK_BELOW = 64; // levels of a black backing
 
 // Rows are counted from the far end of the page towards the band.
 class Band
@@ -44,14 +46,17 @@ class Band
     // padding but a backing without noise.
     bool GoesOnBeside(int nRow, int nEndColumns) const
     {
-        for (const int xFirst : {0, m_rows.nWidth - nEndColumns}) {
-            int nSum = 0;
-            for (int x = xFirst; x < xFirst + nEndColumns; ++x)
-                nSum += LevelAt(x, nRow);
-            if (IsLike(RoundedMean(nSum, nEndColumns)))
-                return true;
-        }
-        return false;
+        const auto [nLeft, nRight] = EndLevels(nRow, nEndColumns);
+        return IsLike(nLeft) || IsLike(nRight);
+    }
+
+    // Behind padding lies the scanner's backing, at least beside the sheet. If the caller has called that black, and
+    // light paper follows a dark band from end to end, then the band is the backing. Dark print that runs along the
+    // whole edge of the sheet passes for backing here.
+    bool IsBlackBackingOfPaper(int nRow, int nEndColumns, int nNamedBacking) const
+    {
+        const auto [nLeft, nRight] = EndLevels(nRow, nEndColumns);
+        return nNamedBacking < DARK_BELOW && m_nLevel < DARK_BELOW && std::min(nLeft, nRight) >= DARK_BELOW;
     }
 
     // Padding is drawn. Only its outermost rows are asked: compression may have blurred those next to the picture.
@@ -65,6 +70,16 @@ class Band
     }
 
   private:
+    std::pair<int, int> EndLevels(int nRow, int nEndColumns) const
+    {
+        const auto meanFrom = [&](int xFirst) {
+            int nSum = 0;
+            for (int x = xFirst; x < xFirst + nEndColumns; ++x)
+                nSum += LevelAt(x, nRow);
+            return RoundedMean(nSum, nEndColumns);
+        };
+        return {meanFrom(0), meanFrom(m_rows.nWidth - nEndColumns)};
+    }
     int LevelAt(int x, int nRow) const
     {
         return m_pixels.RoundedLevel(m_rows.Row(m_bAtTop ? m_rows.nHeight - 1 - nRow : nRow), x);
@@ -86,14 +101,15 @@ class Band
 
 // The number of rows that remain when the band at one end, and one row more, is taken off. A band that would leave two
 // inches or less is not taken off.
-int cdcDetectScanAreaVertical(const SourceRows &rows, Resolution resolution, bool bFromTop)
+int cdcDetectScanAreaVertical(const SourceRows &rows, Resolution resolution, int nNamedBacking, bool bFromTop)
 {
     LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const Band band(rows, bFromTop);
-    const int nBehindBand = band.FirstRow() - 1;
+    const int nBehindBand = band.FirstRow() - 1, nBlurredRows = rd(0.04 * resolution.nY);
+    const int nEndColumns = std::clamp(rd(0.04 * resolution.nX), 1, rows.nWidth);
     const bool bPadding = nBehindBand + 1 < rows.nHeight && nBehindBand > std::max(rd(2.0 * resolution.nY), 0) &&
-                          band.IsDrawn(nBehindBand + 1) &&
-                          !band.GoesOnBeside(nBehindBand, std::clamp(rd(0.04 * resolution.nX), 1, rows.nWidth));
+                          band.IsDrawn(nBehindBand + 1) && !band.GoesOnBeside(nBehindBand, nEndColumns) &&
+                          !band.IsBlackBackingOfPaper(nBehindBand - nBlurredRows, nEndColumns, nNamedBacking);
     const int nScanHeight = bPadding ? nBehindBand : rows.nHeight;
     QM_LOG(LOG_VALUES, "Out: ScanHeight=%d\n", nScanHeight);
     scope.Out(MSG_SUCCESS);
@@ -102,13 +118,13 @@ int cdcDetectScanAreaVertical(const SourceRows &rows, Resolution resolution, boo
 
 } // namespace
 
-ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution)
+ScanArea cdcDetectScanArea(const SourceRows &rows, Resolution resolution, int nNamedBacking)
 {
     const ScanArea whole = {0, rows.nHeight};
     if (rows.IsEmpty())
         return whole;
-    const ScanArea area = {rows.nHeight - cdcDetectScanAreaVertical(rows, resolution, true),
-                           cdcDetectScanAreaVertical(rows, resolution, false)};
+    const ScanArea area = {rows.nHeight - cdcDetectScanAreaVertical(rows, resolution, nNamedBacking, true),
+                           cdcDetectScanAreaVertical(rows, resolution, nNamedBacking, false)};
     QM_LOG(LOG_INNER, "nDetectScanAreaHeightT=%d\n", area.nTop);
     QM_LOG(LOG_INNER, "nDetectScanAreaHeightB=%d\n", area.nBottom);
     if (area.nTop < area.nBottom)

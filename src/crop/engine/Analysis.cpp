@@ -186,7 +186,9 @@ int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
                    .IsRearSide = page.side.nIsRearSide};
     page.options = OptionsAsGiven(settings, page.side);
     const bool bMayBePadded = settings.options.IsPageMode && !page.side.nIsDummyImage;
-    page.area = bMayBePadded ? cdcDetectScanArea(page.rows, page.resolution) : ScanArea{0, page.rows.nHeight};
+    page.area = bMayBePadded
+                    ? cdcDetectScanArea(page.rows, page.resolution, settings.defaultBacking.DefaultBackgroundColor)
+                    : ScanArea{0, page.rows.nHeight};
     if (cdcCheckPageSize(page.ScannedRows(), page.resolution) == MSG_NOTSUPPORT)
         return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
 

@@ -10,9 +10,9 @@ namespace
 
 constexpr Resolution DPI = {300, 300};
 
-std::pair<int, int> ScanAreaOf(const DrawnPage &page)
+std::pair<int, int> ScanAreaOf(const DrawnPage &page, int nNamedBacking = 255)
 {
-    const ScanArea area = cdcDetectScanArea(MakeRowTable(page.View()), {100, 100});
+    const ScanArea area = cdcDetectScanArea(MakeRowTable(page.View()), {100, 100}, nNamedBacking);
     return {area.nTop, area.nBottom};
 }
 
@@ -29,6 +29,26 @@ TEST(ScanArea, LeavesOutPaddingButNoQuietBacking)
     EXPECT_EQ(ScanAreaOf(DrawnPage(padding).Fill(20, 2, 1, 1, 41).Fill(0, 100, 60, 800, 200)), std::pair(0, 899))
         << "backing above a sheet that is wider than the scan";
     EXPECT_EQ(ScanAreaOf(padding), std::pair(0, 1000));
+}
+
+TEST(ScanArea, KeepsABlackBackingThatTheScannerClips)
+{
+    constexpr struct {
+        const char *szName;
+        int nNamed, nBand, nBehind, nPaper; // levels: of the backing, by the caller; of the bands; what follows them
+        std::pair<int, int> area;
+    } PAGES[] = {
+        {"clipped to 0", 20, 0, 235, 235, {0, 1000}},
+        {"clipped to 45", 20, 45, 235, 235, {0, 1000}},
+        {"padding on a black backing", 20, 0, 20, 235, {101, 899}},
+        {"white padding", 20, 255, 235, 235, {101, 899}},
+        {"padding on a white backing", 240, 0, 240, 225, {101, 899}},
+    };
+    for (const auto &c : PAGES) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage page = DrawnPage(60, 1000, Format::GRAY, c.nBand).Fill(0, 100, 60, 800, c.nBehind);
+        EXPECT_EQ(ScanAreaOf(page.Fill(0, 130, 60, 740, c.nPaper), c.nNamed), c.area);
+    }
 }
 
 struct Band : BackingBand {
