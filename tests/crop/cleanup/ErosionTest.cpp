@@ -97,6 +97,23 @@ TEST(DarkBorders, ThePaperBesideTheirEndsDoesNotTintThePaint)
         EXPECT_NEAR(page.At(200, y).Level(), 205, 6);
 }
 
+// A strip of backing at one end, with the soft edge that a blurred or turned scan has. The left and the right border
+// run along it, and find nothing but that edge beside them.
+TEST(DarkBorders, TheShallowerOneIsBelievedWhereTwoMeet)
+{
+    for (const bool bAtTop : {false, true})
+        for (const Format format : {Format::GRAY, Format::RGB}) {
+            DrawnPage page = Sheet(format);
+            for (int x = 0; x < WIDTH; ++x) {
+                const int nStrip = 5 - x / 40 % 2;
+                page.Fill(x, bAtTop ? 0 : HEIGHT - nStrip, 1, nStrip, SHADOW);
+                page.Fill(x, bAtTop ? nStrip : HEIGHT - nStrip - 1, 1, 1, 108);
+            }
+            cdcErodeDarkBorder(page.View(), DPI, {.depth = {0.1, 0.1, 0.1, 0.1}, .nThreshold = 104});
+            EXPECT_NEAR(DarkestAndBrightest(page.As(Format::GRAY)).first, PAPER - 6, 1) << bAtTop << int(format);
+        }
+}
+
 TEST(DarkBorders, AreToldFromPrintByTheirShape)
 {
     constexpr struct {

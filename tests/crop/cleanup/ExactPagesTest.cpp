@@ -48,8 +48,8 @@ TEST(EdgeCleanup, GivesTheKnownBytes)
         std::uint32_t unChecksum;
     } CASES[] = {
         {RaggedSheet, Format::GRAY, EDGE_AUTOMODE, 0, 0x4BFADD40},
-        {RaggedSheet, Format::GRAY, EDGE_AUTOMODE, 20, 0x70DC8853},
-        {RaggedSheet, Format::RGB, EDGE_AUTOMODE, 12, 0x9BAED5A7},
+        {RaggedSheet, Format::GRAY, EDGE_AUTOMODE, 20, 0x9666D0FD},
+        {RaggedSheet, Format::RGB, EDGE_AUTOMODE, 12, 0xFA2F2F6B},
         {RaggedSheet, Format::RGB, EDGE_AUTOTEARMODE, 0, 0x527F9D61},
         {RaggedSheet, Format::RGB, EDGE_AUTOTEARMODE | EDGE_DETECTDOCUMENTCOLOR, 30, 0xBAED2349},
         {RaggedSheet, Format::RGB, EDGE_FIXMODE | EDGE_DETECTDOCUMENTCOLOR, 9, 0x75CC0436},

@@ -102,6 +102,19 @@ void ChooseFromBefore(const SideErosion &side, int i)
     side.strokes[i].color = color;
     side.strokes[i].bHasColor = true;
 }
+
+// Whether the top or the bottom border covers this pixel of a left or right one, and is the shallower of the two there.
+// Then it has found the edge of the paper, while the other runs along in the dark and has no paper beside it.
+bool IsPaintedByShallower(const PerBorder<SideErosion> &sides, CDCBorder which, int i, int k)
+{
+    const SideErosion &side = sides[which];
+    const int x = which == CDC_LEFT ? k : side.view.nDepth - 1 - k, nPainted = side.strokes[i].nPainted;
+    const auto isPaintedBy = [&](CDCBorder end, int nDepth) {
+        const int nPaintedThere = sides[end].strokes[x].nPainted;
+        return nDepth < nPaintedThere && nPaintedThere < nPainted;
+    };
+    return isPaintedBy(CDC_TOP, i) || isPaintedBy(CDC_BOTTOM, side.view.nLength - 1 - i);
+}
 } // namespace
 
 void ChooseOneColor(SideErosion &side, const Rgb &color)
@@ -129,12 +142,17 @@ void ChoosePaperBeside(SideErosion &side)
     }
 }
 
-void PaintBorder(const SideErosion &side, CDCBorder which, bool bGrain)
+void PaintBorder(const PerBorder<SideErosion> &sides, CDCBorder which, BorderPaint paint)
 {
+    const SideErosion &side = sides[which];
+    const bool bGrain = paint != BorderPaint::GIVEN_COLOR;
+    const bool bMayYield = paint == BorderPaint::PAPER_BESIDE && !side.bTopOrBottom; // else it is all one colour
     ForRows(side.view.nLength, [&](int i) {
         const EdgeView<std::uint8_t> view = side.view;
         const BorderStroke stroke = side.strokes[i];
         for (int k = 0; k < stroke.nPainted; ++k) {
+            if (bMayYield && IsPaintedByShallower(sides, which, i, k))
+                continue;
             const int nGrain = bGrain ? GrainAt(i, k, which) : 0;
             std::uint8_t *pPixel = view.At(i, k);
             pPixel[view.layout.nRed] = WithGrain(stroke.color.byRed, nGrain);

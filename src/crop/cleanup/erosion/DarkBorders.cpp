@@ -124,14 +124,14 @@ int cdcErodeDarkBorder(const Page &page, Resolution resolution, const BorderEros
     if (survey.nMessage != MSG_SUCCESS)
         return scope.Out(survey.nMessage);
 
-    std::array<SideErosion, 4> sides;
+    PerBorder<SideErosion> sides;
     for (const CDCBorder which : PAINTING_ORDER) {
         sides[which] = cdcErodeDarkBorderIndep(page, resolution, which, erosion, survey);
         if (!sides[which].strokes || memory.RanOut())
             return scope.Out(cdcNoMemory(LOG_HERE, ViewFromSide(page, which).nLength * sizeof(BorderStroke)));
     }
     for (const CDCBorder which : PAINTING_ORDER) {
-        PaintBorder(sides[which], which, erosion.paint != BorderPaint::GIVEN_COLOR);
+        PaintBorder(sides, which, erosion.paint);
         if (which == CDC_BOTTOM)
             SaveDebugImage(7, page, resolution, "QMCDC_cdcErodeDarkBorder-TB.tif");
     }

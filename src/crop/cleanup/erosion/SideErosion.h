@@ -74,5 +74,7 @@ int MeasureDarkDepth(const SideErosion &side, int i, int nLimit);
 bool FindBorderDepths(SideErosion &side);
 void ChooseOneColor(SideErosion &side, const Rgb &color);
 void ChoosePaperBeside(SideErosion &side);
-void PaintBorder(const SideErosion &side, CDCBorder which, bool bGrain);
+
+// The top and the bottom border are painted before the left and the right one.
+void PaintBorder(const PerBorder<SideErosion> &sides, CDCBorder which, BorderPaint paint);
 } // namespace crop
