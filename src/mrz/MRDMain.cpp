@@ -8,6 +8,7 @@
 #include "mrz/fields/MRDChecks.h"
 #include "mrz/fields/MRDRead.h"
 #include "mrz/fields/MRDResult.h"
+#include "mrz/lines/MRDBlock.h"
 #include "mrz/page/MRDPreprocess.h"
 #include "mrz/page/MRDScale.h"
 
@@ -21,6 +22,21 @@ bool HasSizeOfCard(const ConstPage &scaled)
     return std::max(scaled.nWidth, scaled.nHeight) < 750 && std::min(scaled.nWidth, scaled.nHeight) < 500;
 }
 
+// 0 also where the layout stays without lines.
+int FindLines(const ConstPage &scaled, const Classifier &classifier, Zone &zone)
+{
+    const bool bCard = HasSizeOfCard(scaled);
+    Strips cut;
+    CharSize size;
+    if (const int nResult = MRDPreprocessImage(scaled, bCard, cut, size); !cut)
+        return nResult;
+    QM_LOG_AT(LOG_API, "MRD method Find goal seat.\n");
+    const int nResult = MRDBlockImagePreprocess(cut, size, bCard ? 3 : 2, classifier, zone);
+    if (nResult != 0)
+        QM_LOG_AT(LOG_API, "MRD Block image fail is %d.\n", nResult);
+    return nResult;
+}
+
 // The steps log their own failures. All of them end as a zone that was not found.
 Zone FindZone(const ZoneRequest &request, const Classifier &classifier)
 {
@@ -28,19 +44,34 @@ Zone FindZone(const ZoneRequest &request, const Classifier &classifier)
     PageBuffer scaled;
     MRDScaleImage(request.page, request.nDpi, scaled);
     QM_LOG_AT(LOG_API, "MRD method Preprocess Image.\n");
+    QM_LOG_AT(LOG_API, "MRD preprocess image start.\n");
     Zone zone;
-    MRDPreprocessImage(scaled, HasSizeOfCard(scaled), classifier, zone);
+    if (FindLines(scaled, classifier, zone) != 0)
+        QM_LOG_AT(LOG_API, "MRD preprocess image fail.\n");
+    QM_LOG_AT(LOG_API, "MRD preprocess image end.\n");
     return zone;
 }
 
+bool ProvesItself(const Zone &zone, const Form &form, const Classifier &classifier)
+{
+    MRDWorkRecord work{form};
+    MRDReadData(zone.strips.gray, zone.layout, classifier, work);
+    return MRDAllDigitsAgree(work);
+}
+
+// Only the first letter tells a passport from the longer visa, and a smudge can turn one into the other. Where it is
+// doubtful, a passport or a card must prove itself by its check digits. One in a hundred visas whose second line is
+// full agrees with them by chance; the cell that the lines were found by still shows the "V" of most.
 const Form *MRDFormDetect(const Zone &zone, const Classifier &classifier)
 {
     QM_LOG_AT(LOG_API, "MRD method Form Detection.\n");
-    const Candidate first = classifier.MRDRecognizeChar(zone.strips.gray, zone.layout.boxes[0][0], MRD_MODE_ALPHA).best;
-    const Form *pForm = FormOf(first.chChar, zone.layout.nLines, zone.layout.nLength);
-    // Only this letter tells a passport from the longer visa, and a smudge can turn one into the other.
-    if (zone.layout.nLength == LONGEST_LINE && first.nVotes <= VOTERS / 2)
-        pForm = nullptr;
+    const ZoneLayout &layout = zone.layout;
+    const Candidate first = classifier.MRDRecognizeChar(zone.strips.gray, layout.boxes[0][0], MRD_MODE_ALPHA).best;
+    const Form *pForm = FormOf(first.chChar, layout.nLines, layout.nLength);
+    const Form *const pProvable = FormWithComposite(layout.nLines, layout.nLength);
+    const int nVotesNeeded = first.chChar == 'P' ? VOTERS : VOTERS / 2 + 1; // a smudged "V" can have four as a "P"
+    if (pProvable && (!pForm || first.nVotes < nVotesNeeded))
+        pForm = layout.chFirst != 'V' && ProvesItself(zone, *pProvable, classifier) ? pProvable : nullptr;
     QM_LOG_AT(LOG_API, "MRD Form detect is %d.\n", pForm ? int(pForm->unCode) : ERR_NOTSUPPORT);
     return pForm;
 }

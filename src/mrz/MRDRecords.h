@@ -48,7 +48,10 @@ struct MRDCharBox {
 struct ZoneLayout {
     int nLines = 0, nLength = 0;
     MRDCharBox boxes[MOST_LINES][LONGEST_LINE];
-    double dFit = 0; // 1 when all cells and gaps are where they should be
+    // 1 when all cells and gaps are where they should be; one less where the first cell reads as no letter that such a
+    // zone begins with, so that any place with one comes first.
+    double dFit = -1;
+    char chFirst = 0; // that letter, or 0
 
     std::span<MRDCharBox> Line(int nLine) { return {boxes[nLine], std::size_t(nLength)}; }
 };

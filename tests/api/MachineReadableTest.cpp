@@ -67,8 +67,8 @@ TEST(MachineReadableDetection, AMarkAtTheFirstLetterNeverMakesTheZoneBeginWithin
         int xMark, yMark, nSize;
         Outcome outcome;
     } MARKS[] = {
-        {MRD_PASSPORT, 55, 573, 14, NO_ZONE}, // P<KORJVG
-        {MRD_VISA_44, 44, 528, 8, SUCCESS},
+        {MRD_PASSPORT, 55, 573, 14, SUCCESS}, // P<KORJVG; all check digits agree
+        {MRD_IDCARD, 41, 314, 14, SUCCESS},   {MRD_VISA_44, 44, 528, 8, SUCCESS},
         {MRD_VISA_44, 28, 528, 8, NO_ZONE}, // a "V" that looks like a "P"
         {MRD_VISA_36, 65, 481, 8, SUCCESS},
     };
@@ -80,6 +80,15 @@ TEST(MachineReadableDetection, AMarkAtTheFirstLetterNeverMakesTheZoneBeginWithin
             << c.xMark;
         EXPECT_EQ(zone.FirstReadings(), c.outcome == SUCCESS ? text.fields : decltype(text.fields){}) << c.xMark;
     }
+}
+
+TEST(MachineReadableDetection, AMarkedVisaIsNoPassportThoughItsCheckDigitsAgree)
+{
+    ZoneText visa = AnyZoneText(MRD_PASSPORT, 2);
+    visa.lines[0][0] = 'V';
+    const StartedLibrary library;
+    ZoneResult zone;
+    EXPECT_EQ(zone.Read(DrawDocument(visa, {.nDpi = 200}).Fill(52, 582, 10, 10, 30)), NO_ZONE);
 }
 
 TEST(MachineReadableDetection, ReadsAZoneUnderAPrintedLine)

@@ -19,17 +19,23 @@ inline std::vector<mrz::MRDCharCandidates> CandidatesIn(std::string_view text)
     return positions;
 }
 
+inline mrz::MRDWorkRecord WorkRecordOf(const std::vector<std::string> &lines)
+{
+    mrz::MRDWorkRecord work{*mrz::FormOf(lines[0][0], int(lines.size()), int(CandidatesIn(lines[1]).size()))};
+    for (std::size_t i = 0; i < lines.size(); ++i) {
+        std::ranges::fill(work.positions[i], CandidatesIn("<")[0]);
+        std::ranges::copy(CandidatesIn(lines[i]), work.positions[i]);
+    }
+    return work;
+}
+
 // The result of the checks and the transform.
 struct CheckedZone : ZoneResult {
     int nSearched, nTransformed;
 
     explicit CheckedZone(const std::vector<std::string> &lines)
     {
-        mrz::MRDWorkRecord work{*mrz::FormOf(lines[0][0], int(lines.size()), int(CandidatesIn(lines[1]).size()))};
-        for (std::size_t i = 0; i < lines.size(); ++i) {
-            std::ranges::fill(work.positions[i], CandidatesIn("<")[0]);
-            std::ranges::copy(CandidatesIn(lines[i]), work.positions[i]);
-        }
+        mrz::MRDWorkRecord work = WorkRecordOf(lines);
         nSearched = mrz::MRDCheckFields(work) ? mrz::MRDSearchFields(work) : ERR_FAILURE;
         nTransformed = mrz::MRDInfoTransform(work, *this);
     }

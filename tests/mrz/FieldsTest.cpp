@@ -133,6 +133,32 @@ TEST(MRDFields, AFieldHasTheReadingsThatPassItsTest)
         EXPECT_EQ(CheckedZone(c.lines).Texts(c.nList), c.expected) << c.szName;
 }
 
+TEST(MRDFields, AZoneWithoutItsFirstLetterIsBelievedWhenAllItsCheckDigitsAgree)
+{
+    const std::string empty = "GG5M311S<0JPN9620117M2300173" + Times(14, "<"), chance = SECOND.substr(0, 42) + "2";
+    const std::string card = "I<GBRL898902C36" + Times(15, "<"), dates = DATES + "GBR" + Times(11, "<");
+    const char chLast = CheckDigitOf("L898902C36" + Times(15, "<") + "74081221204159" + Times(11, "<"));
+    const struct {
+        const char *szName;
+        Texts lines;
+        bool bExpected;
+    } CASES[] = {
+        {"a passport", {NAME, SECOND}, true},
+        {"of no known country", {NAME, std::string(SECOND).replace(10, 3, "D<<")}, true},
+        {"another last digit", {NAME, std::string(SECOND).replace(43, 1, "1")}, false},
+        {"an unsure one", {NAME, std::string(SECOND).replace(43, 1, "[08]")}, false},
+        {"a visa that agrees with the last digit alone",
+         {NAME, chance + CheckDigitOf(chance.substr(0, 10) + chance.substr(13, 7) + chance.substr(21))},
+         false},
+        {"no optional data", {NAME, empty + "<0"}, true},
+        {"a visa without any", {NAME, empty + "<<"}, false},
+        {"a card", {card, dates + chLast, "A"}, true},
+        {"a card with a wrong character", {std::string(card).replace(20, 1, "1"), dates + chLast, "A"}, false},
+    };
+    for (const auto &c : CASES)
+        EXPECT_EQ(MRDAllDigitsAgree(WorkRecordOf(c.lines)), c.bExpected) << c.szName;
+}
+
 TEST(MRDFields, ANameIsCutAtItsFillers)
 {
     EXPECT_EQ(NameReadings(CheckedZone({"P<GBR?[AB]N[CDE]<?<A?B?<" + Times(25, "<") + "YZ", SECOND})),

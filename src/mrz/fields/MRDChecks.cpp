@@ -149,6 +149,18 @@ bool MRDCheckFields(MRDWorkRecord &work)
     return true;
 }
 
+bool MRDAllDigitsAgree(const MRDWorkRecord &work)
+{
+    for (const Field &field : work.form.fields)
+        if (field.HasCheckDigit() && !PassesCheckDigit(work.PositionsOf(field), work.CheckDigitOf(field)))
+            return false;
+    MRDCharCandidates covered[MOST_LINES * LONGEST_LINE], *pEnd = covered;
+    for (const Stretch &stretch : work.form.composite)
+        pEnd = std::copy_n(&work.positions[stretch.nLine][stretch.nFirst], stretch.nLength, pEnd);
+    const MRDCharCandidates &digit = work.positions[1][work.form.nLength - 1];
+    return digit.chChar != FILLER && PassesCheckDigit({covered, pEnd}, digit);
+}
+
 int MRDSearchFields(MRDWorkRecord &work)
 {
     if (SearchAllFields(work)) {

@@ -31,6 +31,9 @@ bool MRDCombineCandidates(Positions positions, Readings &readings);           //
 // Confirms the fields whose best characters pass their test. False without memory.
 bool MRDCheckFields(MRDWorkRecord &work);
 
+// Whether the best characters agree with all check digits, that of the whole second line included.
+bool MRDAllDigitsAgree(const MRDWorkRecord &work);
+
 // Lists the readings that pass for the other fields, and then for the whole second line. ERR_LOWMEMORY, also for too
 // many candidates: only the confirmed fields have readings then.
 int MRDSearchFields(MRDWorkRecord &work);

@@ -83,4 +83,12 @@ const Form *FormOf(char chFirstLetter, int nLines, int nLength)
             return &form;
     return nullptr;
 }
+
+const Form *FormWithComposite(int nLines, int nLength)
+{
+    for (const Form &form : FORMS)
+        if (!form.composite.empty() && form.nLines == nLines && form.nLength == nLength)
+            return &form;
+    return nullptr;
+}
 } // namespace mrz

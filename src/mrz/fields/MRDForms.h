@@ -57,4 +57,6 @@ struct Form {
 
 // Null for a zone of another kind.
 const Form *FormOf(char chFirstLetter, int nLines, int nLength);
+// The one with such lines and a composite check digit, or null.
+const Form *FormWithComposite(int nLines, int nLength);
 } // namespace mrz

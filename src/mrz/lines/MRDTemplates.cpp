@@ -1,7 +1,8 @@
 // Templates of 44, 36 and 30 cells, in lengths four pixels apart, slide along the middle rows of the lines. A place
 // scores for every margin column and cell border that falls on a gap and every cell centre that falls on ink, and
 // loses for the others. The best place counts that does not lie within longer lines, and whose first cell reads as a
-// letter that such a zone begins with. Pitches from 16 to 23 pixels are known, the standard's being 20.
+// letter that such a zone begins with. A smudge can hide that letter; the best place of all is then taken where a check
+// digit can confirm it later. Pitches from 16 to 23 pixels are known, the standard's being 20.
 #include "mrz/lines/MRDTemplates.h"
 
 #include "mrz/fields/MRDForms.h"
@@ -24,11 +25,11 @@ constexpr Family TEMPLATES_44 = {44, 714, 88}, TEMPLATES_36 = {36, 586, 72}, TEM
 struct Placement {
     MRDLineTemplate line;
     int x = 0, nTotal = 0;
+    char chFirst = 0; // as in a layout
 
-    // 1 for lines without a miss.
     double Fit(int nLines) const
     {
-        return nTotal == 0 ? 0 : nTotal / (double(nLines) * (line.GapPoints() + line.nCells));
+        return (nTotal == 0 ? 0 : nTotal / (double(nLines) * (line.GapPoints() + line.nCells))) - (chFirst == 0);
     }
 };
 
@@ -103,7 +104,7 @@ char LetterAt(const TemplateSearch &search, int xCenter, int nHalfPitch)
 
 Placement SearchFamily(const TemplateSearch &search, const Family &family)
 {
-    Placement best;
+    Placement best, bestOfAll;
     for (int nTemplate = 0; nTemplate < family.nTemplates; ++nTemplate) {
         const MRDLineTemplate line = {family.nCells, family.nFirstLength + LENGTH_STEP * nTemplate};
         const int nPitch = int(line.Pitch()), nPlaces = search.labels.nWidth - line.Width();
@@ -116,11 +117,14 @@ Placement SearchFamily(const TemplateSearch &search, const Family &family)
                 HaveCharacters(search, x + line.Border(0) - nPitch, nPitch) ||
                 HaveCharacters(search, x + line.Border(line.nCells), nPitch))
                 continue;
-            if (FormOf(LetterAt(search, x + line.Center(0), nPitch >> 1), search.bands.nCount, family.nCells))
-                best = {line, x, nGaps + nCenters};
+            const char chFirst = LetterAt(search, x + line.Center(0), nPitch >> 1);
+            if (FormOf(chFirst, search.bands.nCount, family.nCells))
+                best = {line, x, nGaps + nCenters, chFirst};
+            else if (nGaps + nCenters > bestOfAll.nTotal)
+                bestOfAll = {line, x, nGaps + nCenters};
         }
     }
-    return best;
+    return best.nTotal == 0 && FormWithComposite(search.bands.nCount, family.nCells) ? bestOfAll : best;
 }
 
 // A border that just misses a gap moves onto it.
@@ -131,7 +135,7 @@ int OntoGap(const std::uint8_t *pLabels, int x)
 
 ZoneLayout CellsOf(const Placement &placed, const ConstPage &labels, const Bands &bands)
 {
-    ZoneLayout layout = {bands.nCount, placed.line.nCells, {}, placed.Fit(bands.nCount)};
+    ZoneLayout layout = {bands.nCount, placed.line.nCells, {}, placed.Fit(bands.nCount), placed.chFirst};
     for (int nLine = 0; nLine < layout.nLines; ++nLine) {
         const Band &band = bands.lines[nLine];
         const auto border = [&](int i) { return OntoGap(labels.Row(band.nTop), placed.x + placed.line.Border(i)); };

@@ -1,7 +1,6 @@
 #include "mrz/page/MRDPreprocess.h"
 
 #include "base/Threads.h"
-#include "mrz/lines/MRDBlock.h"
 #include "mrz/page/MRDInk.h"
 #include "mrz/page/MRDRotate.h"
 #include "platform/Vectors.h"
@@ -23,8 +22,9 @@ void ClearCenter(const Page &map)
     for (int y = EDGE_BAND; y < map.nHeight - EDGE_BAND && map.nWidth > 2 * EDGE_BAND; ++y)
         std::fill_n(map.Row(y) + EDGE_BAND, map.nWidth - 2 * EDGE_BAND, MAP_PAPER);
 }
+} // namespace
 
-int Preprocess(const ConstPage &scaled, bool bCard, const Classifier &classifier, Zone &zone)
+int MRDPreprocessImage(const ConstPage &scaled, bool bCard, Strips &cut, CharSize &size)
 {
     if (!scaled) {
         QM_LOG_AT(LOG_API, "MRD Not support image mode.\n");
@@ -49,27 +49,11 @@ int Preprocess(const ConstPage &scaled, bool bCard, const Classifier &classifier
     if (const int nResult = FindZoneSide(map, found); !found)
         return nResult;
 
+    size = found->size;
     QM_LOG_AT(LOG_API, "MRD method Rotate Image.\n");
-    Strips strips;
-    if (const int nResult = MRDRotateImage(gray, map, found->side, found->dAngle, strips)) {
+    const int nResult = MRDRotateImage(gray, map, found->side, found->dAngle, cut);
+    if (nResult != 0)
         QM_LOG_AT(LOG_API, "MRD Rotate src image fail is %d.\n", nResult);
-        return nResult;
-    }
-    QM_LOG_AT(LOG_API, "MRD method Find goal seat.\n");
-    const int nResult = MRDBlockImagePreprocess(strips, found->size, bCard ? 3 : 2, classifier, zone);
-    if (nResult != 0)
-        QM_LOG_AT(LOG_API, "MRD Block image fail is %d.\n", nResult);
-    return nResult;
-}
-} // namespace
-
-int MRDPreprocessImage(const ConstPage &scaled, bool bCard, const Classifier &classifier, Zone &zone)
-{
-    QM_LOG_AT(LOG_API, "MRD preprocess image start.\n");
-    const int nResult = Preprocess(scaled, bCard, classifier, zone);
-    if (nResult != 0)
-        QM_LOG_AT(LOG_API, "MRD preprocess image fail.\n");
-    QM_LOG_AT(LOG_API, "MRD preprocess image end.\n");
     return nResult;
 }
 } // namespace mrz

@@ -1,10 +1,11 @@
-// From a page at the working resolution to the boxes of the zone's characters.
+// Cuts the strip with the zone out of a page at the working resolution.
 #pragma once
 
-#include "mrz/network/MRDClassifier.h"
+#include "mrz/MRDRecords.h"
 
 namespace mrz
 {
-// A card has three lines, anything else two. 0 also where the layout stays without lines, else an ERR_ code.
-int MRDPreprocessImage(const ConstPage &scaled, bool bCard, const Classifier &classifier, Zone &zone);
+// Only a card may have its zone more than an inch from all edges. 0 also for a page without ink, whose strips stay
+// empty, else an ERR_ code.
+int MRDPreprocessImage(const ConstPage &scaled, bool bCard, Strips &cut, CharSize &size);
 } // namespace mrz
