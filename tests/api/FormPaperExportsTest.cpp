@@ -105,6 +105,79 @@ TEST_F(FormPaper, CutsAStreamIntoItsPagesOnAnyTeamAndFromAnyMemory)
     }
 }
 
+TEST_F(FormPaper, PutsNoPageOutOfStepWhenAFoldDoesNotShow)
+{
+    constexpr FanFold HOLES, PERFORATED = {.bHoles = false}, PLAIN = {.bHoles = false, .bPerforated = false};
+    constexpr int LEFT = 30, TOP = 40, SIZE = 400, WHITE = 235; // of a page, in pixels
+    const struct {
+        const char *szName;
+        FanFold paper;
+        int nCutMode, nHoles, nStripRows;
+        void (*pfnHide)(DrawnPage &);
+    } CASES[] = {
+        {"rules across one fold", PLAIN, FORMPAPER_CUT_AT_GAP, 0, 64,
+         [](DrawnPage &scan) {
+             for (int x = 150; x < 350; x += 40)
+                 scan.Fill(x, TOP + SIZE - 60, 2, 120, 60);
+         }},
+        {"rules across all folds", PLAIN, FORMPAPER_CUT_AT_GAP, 0, 64,
+         [](DrawnPage &scan) {
+             for (int x = 150; x < 350; x += 40)
+                 scan.Fill(x, TOP, 2, 4 * SIZE, 60);
+         }},
+        {"a worn perforation", PERFORATED, FORMPAPER_CUT_AT_PERFORATION, 0, 64,
+         [](DrawnPage &scan) { scan.Fill(LEFT, TOP + SIZE, SIZE, 2, WHITE); }},
+        {"a worn perforation near a line of print", PERFORATED, FORMPAPER_CUT_AT_PERFORATION, 0, 64,
+         [](DrawnPage &scan) {
+             scan.Fill(LEFT, TOP + SIZE, SIZE, 2, WHITE);
+             for (int y = TOP + 17; y < TOP + 4 * SIZE; y += SIZE)
+                 for (int x = LEFT + 40; x < LEFT + SIZE - 40; x += 5)
+                     scan.Fill(x, y, 2, 10, 60);
+         }},
+        {"a hole covered at either side", HOLES, 0, 8, 64,
+         [](DrawnPage &scan) {
+             for (const int x : {LEFT + 10, LEFT + SIZE - 40})
+                 scan.Fill(x, TOP + SIZE + 50, 30, 50, WHITE);
+         }},
+        {"no print behind a worn perforation, in the strip with the top edge", PERFORATED, FORMPAPER_CUT_AT_PERFORATION,
+         0, 760, [](DrawnPage &scan) { scan.Fill(LEFT, TOP + SIZE, SIZE, SIZE - 10, WHITE); }},
+    };
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage scan = c.paper.Draw();
+        c.pfnHide(scan);
+        scan.ni.OutImage.ContFormPaper = std::uint8_t(c.nCutMode);
+        FormDriver driver{.lHolesNum = c.nHoles};
+        EXPECT_EQ(driver.Stream(scan, c.nStripRows), SUCCESS);
+        EXPECT_EQ(driver.pages.size(), 4u);
+        for (const DrawnPage &page : driver.pages)
+            EXPECT_NEAR(page.Height(), SIZE, 4);
+    }
+}
+
+TEST_F(FormPaper, CutsASideOnlyWhereThePaperEnds)
+{
+    constexpr struct {
+        const char *szName;
+        FanFold paper;
+        int nWidth;
+    } CASES[] = {
+        {"backing at both sides", {.bHoles = false}, 400},
+        {"paper that fills its scan", {.dMargin = 0, .bHoles = false}, 400},
+        {"on a backing like the paper", {.backing = 230, .bHoles = false}, 460},
+    };
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage scan = c.paper.Draw();
+        scan.ni.OutImage.AutoCrop = AUTOCROP_CROP;
+        scan.ni.OutImage.ContFormPaper = FORMPAPER_CUT_AT_PERFORATION;
+        FormDriver driver{.lHolesNum = 0};
+        EXPECT_EQ(driver.Stream(scan, 64), SUCCESS);
+        for (const DrawnPage &page : driver.pages)
+            EXPECT_NEAR(page.Width(), c.nWidth, 4);
+    }
+}
+
 TEST_F(FormPaper, RepeatsTheOverlapsAndLosesNoRow)
 {
     const DrawnPage scan = FanFold().Draw();
@@ -239,7 +312,7 @@ TEST_F(FormPaper, TakesCutModeAndBackingFromTheSettings)
     DrawnPage scan = FanFold{.bHoles = false}.Draw();
     const auto pagesWith = [&](const char *szSettings) {
         UseSettings(szSettings);
-        FormDriver driver;
+        FormDriver driver{.lHolesNum = 0};
         EXPECT_EQ(driver.Stream(scan, 50), SUCCESS);
         return driver.pages;
     };

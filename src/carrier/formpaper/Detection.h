@@ -39,9 +39,10 @@ struct PeakSearch {
 // From just inside the first peak to just inside the last. Of a single peak the end lies before the begin.
 std::optional<Span> cfpGetPosition(ConstProfile profile, const PeakSearch &search);
 
-// The place nearest the middle whose sum, over less than nRadius each way, is below the threshold, or reaches it.
+// The place nearest the middle whose sum, over less than nRadius each way, is below the threshold, or reaches it. A
+// line does so at no more than nThickest places in a row.
 std::optional<int> cfpGetEdgePosition_Blank(ConstProfile profile, int nRadius, int nThreshold);
-std::optional<int> cfpGetEdgePosition_CutLine(ConstProfile profile, int nRadius, int nThreshold);
+std::optional<int> cfpGetEdgePosition_CutLine(ConstProfile profile, int nRadius, int nThreshold, int nThickest);
 
 // ---- Sprocket holes
 

@@ -1,6 +1,7 @@
 // Where a page ends. The sprocket holes, or else the paper length, give a window; in it the perforation or a blank gap
-// is sought. Without such a cut the page ends between its holes, or with the paper, and where there is nothing to go
-// by, all rows that have come in make one page. Lengths are inches.
+// is sought. Without such a cut the page ends between its holes, with the paper, or after the paper length, so that the
+// next fold is found again. All rows that have come in make one page only where the caller has named neither holes nor
+// a cut, or no paper has shown. Lengths are inches.
 #include "carrier/formpaper/Engine.h"
 
 namespace formpaper
@@ -8,7 +9,8 @@ namespace formpaper
 namespace
 {
 constexpr double WINDOW_REACH = 0.24;
-constexpr double HOLE_BAND = 0.6; // from the paper's edge
+constexpr double THICKEST_PERFORATION = 0.07; // as it shows in the profile, where a line of print has 0.09 and more
+constexpr double HOLE_BAND = 0.6;             // from the paper's edge
 constexpr double SMALLEST_HOLE = 0.08, LARGEST_HOLE = 0.32, PITCH_TOLERANCE = 0.12;
 constexpr double LENGTH_TOLERANCE = 0.15; // of the paper length
 constexpr int LIGHT_BACKING = 96;
@@ -68,6 +70,12 @@ bool FindWindowByHoles(PageSearch &search)
     return true;
 }
 
+// Whether another page follows.
+bool PaperGoesOn(const PageSearch &search)
+{
+    return search.window.nEnd + search.Down(NEAR_END) < search.nCropEOP;
+}
+
 int EndByWhatWasFound(const PageSearch &search)
 {
     const int nMiddle = (search.window.nBegin + search.window.nEnd) >> 1;
@@ -89,6 +97,12 @@ int EndByWhatWasFound(const PageSearch &search)
                search.nCropEOP);
         return search.nCropEOP;
     }
+    const bool bSeeksFolds = search.info.nCutMode != CFPCutMode::NONE || search.info.nHolesNum > 0;
+    if (bSeeksFolds && search.image.nHaveCropTop && PaperGoesOn(search)) {
+        QM_LOG(ENGINE_DECISION, "[Page Ended] Page: Output the total length by using pInfo->nPaperLength. nEOP=%d\n",
+               search.info.nPaperLength);
+        return search.info.nPaperLength;
+    }
     QM_LOG(ENGINE_DECISION, "[Page Ended] Page: Output the total length by using pImage->nHeight. nEOP=%d\n",
            search.image.rows.Height());
     return search.image.rows.Height();
@@ -105,8 +119,7 @@ bool FindWindow(PageSearch &search)
 bool FindCut(PageSearch &search)
 {
     const Span window = search.window;
-    if (search.info.nCutMode == CFPCutMode::NONE || window.nEnd + search.Down(NEAR_END) >= search.nCropEOP ||
-        window.Length() <= 0)
+    if (search.info.nCutMode == CFPCutMode::NONE || !PaperGoesOn(search) || window.Length() <= 0)
         return true;
     const Span band = {search.paper.nBegin + search.Across(0.5), search.paper.nEnd - search.Across(0.5)}; // no holes
     if (band.Length() < search.Across(1)) {
@@ -119,10 +132,12 @@ bool FindCut(PageSearch &search)
     cfpEdgeHistogram(search.image.rows.Rows({0, window.nEnd}).Part(band, window), search.backing, search.Across(0.1),
                      search.NeighbourAcross(), edges.entries);
     const int nRadius = SomeDots(0.02, search.image.resolution.nY);
-    const std::optional<int> found =
-        search.info.nCutMode == CFPCutMode::BLANK_GAP
-            ? cfpGetEdgePosition_Blank(edges.entries, nRadius, search.Across(0.08))
-            : cfpGetEdgePosition_CutLine(edges.entries, nRadius, Rounded(0.6 * search.paper.Length()));
+    std::optional<int> found;
+    if (search.info.nCutMode == CFPCutMode::PERFORATION)
+        found = cfpGetEdgePosition_CutLine(edges.entries, nRadius, Rounded(0.6 * search.paper.Length()),
+                                           search.Down(THICKEST_PERFORATION));
+    if (!found) // a perforation that does not show lies between the print all the same
+        found = cfpGetEdgePosition_Blank(edges.entries, nRadius, search.Across(0.08));
     if (found)
         search.cut = window.nBegin + *found;
     QM_LOG(ENGINE_STEP, "In: nGetEOP=%d, nEOP=%d\n", found.has_value(), found.value_or(0));

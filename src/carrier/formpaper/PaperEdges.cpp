@@ -22,6 +22,28 @@ std::optional<Span> EndsIn(const PageSearch &search, ConstProfile rows)
     return cfpGetPosition(rows, PeaksOf(search.image.resolution.nY, search.image.resolution.nX));
 }
 
+double ShareOfPaper(const ConstPage &lum, Backing backing)
+{
+    std::int64_t llPaper = 0;
+    for (int y = 0; y < lum.nHeight; ++y)
+        for (int x = 0; x < lum.nWidth; ++x)
+            llPaper += backing.IsPaper(lum.Row(y)[x]);
+    return double(llPaper) / (std::int64_t(lum.nWidth) * lum.nHeight);
+}
+
+// Print has edges too, but paper on both its sides. A stream that began on blank paper has paper and backing exchanged.
+bool IsSideOfPaper(const PageSearch &search, const ConstPage &lum, int x)
+{
+    const int nClear = search.Across(0.03), nReach = search.Across(0.5);
+    const Span left = {std::max(x - nReach, 0), x - nClear}, right = {x + nClear, std::min(x + nReach, lum.nWidth)};
+    if (left.Length() <= 0 || right.Length() <= 0) // at the rim of the scan, where nothing can be lost
+        return true;
+    const auto shareIn = [&](Span columns) {
+        return ShareOfPaper(lum.Region(columns.nBegin, 0, columns.Length(), lum.nHeight), search.backing);
+    };
+    return std::abs(shareIn(left) - shareIn(right)) > 0.5;
+}
+
 bool CountNewRows(const PageSearch &search, const ConstPage &lum, SeenRows &seen)
 {
     // The last rows of an earlier count had no neighbours below them.
@@ -64,8 +86,8 @@ bool CutOffTop(PageSearch &search)
         if (search.info.nIsFinished)
             image.nCropEOP = ends->nEnd - nAbove;
         cfpImageShift(image, search.info, nCropTop);
-        search.nDoGetCropEOP = true;
-        search.nCropEOP = ends->Length();
+        search.nDoGetCropEOP = image.nCropEOP.has_value();
+        search.nCropEOP = image.nCropEOP.value_or(image.rows.Height());
     }
     QM_LOG(ENGINE_STEP, "In: nHaveCropTop=%d, nCropTop=%d, nDoGetCropEOP=%d, nCropEop=%d\n", image.nHaveCropTop,
            nCropTop, search.nDoGetCropEOP, search.nCropEOP);
@@ -81,9 +103,9 @@ bool FindSides(PageSearch &search)
     Span rows = {yFirst, yFirst + search.Down(std::max(dInner, 1.0))};
     if (rows.nEnd > stream.Height())
         rows = {0, stream.Height()};
+    const ConstPage lum = stream.Rows(rows).lum;
     const ProfileBuffer columns(stream.Width());
-    if (!columns ||
-        !cfpColumnHistogram(stream.Rows(rows).lum, search.backing, search.NeighbourAcross(), columns.entries))
+    if (!columns || !cfpColumnHistogram(lum, search.backing, search.NeighbourAcross(), columns.entries))
         return false;
 
     PeakSearch peaks = PeaksOf(resolution.nX, resolution.nY);
@@ -92,10 +114,12 @@ bool FindSides(PageSearch &search)
         QM_LOG(ENGINE_WARNING, "Warning!!Too small document. Disable cropping left/right sides.\n");
     const std::optional<Span> sides = cfpGetPosition(columns.entries, peaks);
     search.bHasSides = sides.has_value();
-    if (sides)
-        search.paper = *sides;
-    else
+    if (!sides)
         QM_LOG(ENGINE_WARNING, "Warning!!Cropping left and Right failed! Disable hole detection.\n");
+    if (sides && IsSideOfPaper(search, lum, sides->nBegin))
+        search.paper.nBegin = sides->nBegin;
+    if (sides && IsSideOfPaper(search, lum, sides->nEnd))
+        search.paper.nEnd = sides->nEnd;
     QM_LOG(ENGINE_STEP, "In: nDoGetPos=%d, nCropLeft=%d, nCropRight=%d\n", search.bHasSides, search.paper.nBegin,
            search.paper.nEnd);
     return true;

@@ -68,13 +68,21 @@ std::optional<int> cfpGetEdgePosition_Blank(ConstProfile profile, int nRadius, i
     return NearestToMiddle(nLength, [&](int i) { return SumAround(entryAt, i, nRadius - 1) < nThreshold; });
 }
 
-std::optional<int> cfpGetEdgePosition_CutLine(ConstProfile profile, int nRadius, int nThreshold)
+std::optional<int> cfpGetEdgePosition_CutLine(ConstProfile profile, int nRadius, int nThreshold, int nThickest)
 {
     LogScope scope(LOG_INNER, LOG_HERE, MESSAGES);
     const int nLength = int(profile.size());
     const auto entryAt = [&](int i) { return i >= 0 && i < nLength ? profile[i] : 0; };
-    const std::optional<int> center =
-        NearestToMiddle(nLength, [&](int i) { return SumAround(entryAt, i, nRadius - 1) >= nThreshold; });
+    const auto isStrong = [&](int i) { return SumAround(entryAt, i, nRadius - 1) >= nThreshold; };
+    const auto isThin = [&](int i) { // unlike print. What reaches an end of the profile may go on there
+        int nBefore = i - 1, nAfter = i + 1;
+        while (nBefore >= 0 && isStrong(nBefore))
+            --nBefore;
+        while (nAfter < nLength && isStrong(nAfter))
+            ++nAfter;
+        return nBefore >= nRadius - 1 && nAfter <= nLength - nRadius && nAfter - nBefore - 1 <= nThickest;
+    };
+    const std::optional<int> center = NearestToMiddle(nLength, [&](int i) { return isStrong(i) && isThin(i); });
     if (!center || *center == nLength / 2)
         return center;
     int nLine = *center; // a window that has only just reached the line has it at its rim

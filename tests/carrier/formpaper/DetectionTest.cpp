@@ -68,9 +68,13 @@ TEST(FormPaperDetection, CutsAtTheGapOrLineNearestTheMiddle)
     EXPECT_EQ(cfpGetEdgePosition_Blank(print, 3, 3), std::nullopt);
 
     const std::vector<int> lines = ProfileWith(40, {{5, 90}, {28, 40}, {30, 40}});
-    EXPECT_EQ(cfpGetEdgePosition_CutLine(lines, 2, 80), 28);
-    EXPECT_EQ(cfpGetEdgePosition_CutLine(lines, 2, 81), 5);
-    EXPECT_EQ(cfpGetEdgePosition_CutLine(lines, 2, 91), std::nullopt);
+    EXPECT_EQ(cfpGetEdgePosition_CutLine(lines, 2, 80, 3), 28);
+    EXPECT_EQ(cfpGetEdgePosition_CutLine(lines, 2, 81, 3), 5);
+    EXPECT_EQ(cfpGetEdgePosition_CutLine(lines, 2, 91, 3), std::nullopt);
+    const std::vector<int> besidePrint = ProfileWith(40, {{5, 90}, {22, 90}, {23, 90}});
+    EXPECT_EQ(cfpGetEdgePosition_CutLine(besidePrint, 2, 80, 4), 22);
+    EXPECT_EQ(cfpGetEdgePosition_CutLine(besidePrint, 2, 80, 3), 5);
+    EXPECT_EQ(cfpGetEdgePosition_CutLine(ProfileWith(40, {{38, 90}}), 2, 80, 3), std::nullopt);
 }
 
 TEST(FormPaperDetection, CountsHolesAtTheirPitchAndMissesOnlyTheFirst)
