@@ -62,4 +62,44 @@ TEST(MultiCropFit, PutsTheCornersWhereThePaperHasThem)
                 EXPECT_LT(dNearest, 1) << c.szName << ", " << nDpi << " dpi on " << nBacking;
             }
 }
+
+// A strip of the backing that is lighter or darker than the rest.
+PaperOnBed Strip(double dLeft, double dTop, double dWidth, double dHeight, Colour colour)
+{
+    return {dLeft + dWidth / 2, dTop + dHeight / 2, dWidth, dHeight, 0, colour, false};
+}
+
+TEST(MultiCropFit, FindsPapersOnABackingThatIsBrightOrInShadow)
+{
+    std::vector<PaperOnBed> papers = ThreePapers();
+    papers[0].dCentreX = 41; // 3 mm from the border
+    std::vector<PaperOnBed> shadowsOfPapers = {Strip(0, 0, 210, 90, 27)};
+    for (const PaperOnBed &p : papers)
+        shadowsOfPapers.push_back({p.dCentreX, p.dCentreY, p.dWidth + 6, p.dHeight + 6, p.dAngle, 19, false});
+    const struct {
+        const char *szName;
+        int nBacking;
+        std::vector<PaperOnBed> under; // the papers
+    } CASES[] = {
+        {"uneven black with shadows beside the papers", 24, shadowsOfPapers},
+        {"bright black", 45, {}},
+        {"the brightest black, uneven", 60, {Strip(0, 0, 210, 90, 64)}},
+        {"dark column at the border", 110, {Strip(0, 0, 0.25, 200, 40)}},
+        {"shadow of the lid at two borders, and under a paper",
+         110,
+         {Strip(0, 0, 12, 200, 88), Strip(0, 0, 210, 9, 88)}},
+    };
+    for (const auto &c : CASES)
+        for (const int nDpi : {100, 200})
+            for (const MultiCropOption &option : {MCD_STRAIGHTEN, MCD_DETECT_ONLY}) {
+                SCOPED_TRACE(testing::Message() << c.szName << ", " << nDpi << " dpi, option " << option.nNumber);
+                Bed bed = {.nDpi = nDpi, .nBacking = c.nBacking, .nNoise = 2, .papers = c.under};
+                bed.papers.insert(bed.papers.end(), papers.begin(), papers.end());
+                const DrawnPage scan = ScanOfBed(bed);
+                const Documents documents = FindDocuments(RequestFor(scan, option)).documents;
+                ASSERT_EQ(documents.Count(), 3);
+                for (int i = 0; i < 3; ++i)
+                    EXPECT_LT(FarthestCorner(documents[i].range, papers[i], nDpi), 2) << "paper " << i;
+            }
+}
 } // namespace

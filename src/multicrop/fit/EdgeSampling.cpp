@@ -223,10 +223,16 @@ void SampleBothEnds(const Fit &fit, Side start, EdgeSamples &samples)
 
 Band BandForEdges(const Fit &fit)
 {
-    constexpr int LEAST_BLACK = 26, MOST_BLACK = 40;
-    const auto [nLevel, band] = *fit.images.backing;
-    if (IsBlackBacking(fit.request))
-        return {0, nLevel >= LEAST_BLACK && nLevel <= MOST_BLACK ? nLevel : MOST_BLACK};
+    constexpr int USUAL_BLACK = 40, LEAST_LEVEL = 26, ROOM_FOR_NOISE = 8;
+    const Backing &backing = *fit.images.backing;
+    const Band &band = backing.band;
+    if (IsBlackBacking(fit.request)) {
+        // The level lies 15 above the peak of the backing, so up to 8 above the usual end that one still clears the
+        // noise.
+        const int nLevel = backing.background_level, nAbove = nLevel - USUAL_BLACK;
+        const bool bUsual = nLevel < LEAST_LEVEL || (nAbove > 0 && nAbove <= ROOM_FOR_NOISE);
+        return {0, bUsual ? USUAL_BLACK : nLevel};
+    }
     QM_LOG(FIT, " \n  Diff_gradient_upper=%d\n  Diff_gradient=%d \n  ", band.nUpper, band.nLower);
     return band;
 }

@@ -85,8 +85,8 @@ struct Fit {
     {
         constexpr int BRIGHTEST_BLACK = 50, GRAY_SPREAD = 20, RISE = 36;
         const int nGray = images.backing->background_level;
-        const Band band =
-            IsBlackBacking(request) ? Band{0, BRIGHTEST_BLACK} : Band{nGray - GRAY_SPREAD, nGray + GRAY_SPREAD};
+        const Band band = IsBlackBacking(request) ? Band{0, std::max(BRIGHTEST_BLACK, nGray)}
+                                                  : Band{nGray - GRAY_SPREAD, nGray + GRAY_SPREAD};
         return band.Lacks(nLevel) || nLevel - nNeighbour > RISE;
     }
 };

@@ -16,7 +16,9 @@ constexpr bool IsYellowBackground = false;
 
 struct Backing {
     int background_level = 0;
-    Band band = {}; // of a gray backing only
+    // Of a gray backing only.
+    Band band = {};
+    int nPeak = 0;
 };
 
 struct AnalysisImages {
@@ -69,4 +71,8 @@ struct MarkRequest {
 // Both write the marks inside their frame, which is 0 already. Without a dark backing nothing is marked.
 std::optional<Backing> MCDMarkBackground(const ConstPage &testArea, const Page &marks, const MarkRequest &request);
 Backing MCDMarkWhiteBackground(const ConstPage &testArea, const Page &marks);
+
+// Takes the shadow of the lid off a gray backing, in the gray images and not in the scan. Where there was one, the
+// marks must be made anew. False when there is no memory.
+bool PaintOverLidShadow(AnalysisImages &images, bool &bPainted);
 } // namespace multicrop

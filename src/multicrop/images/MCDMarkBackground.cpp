@@ -16,18 +16,22 @@ constexpr LogWording MARKING =
     Tagged("\n =>In MCDMarkBackground <MCDMark> \n ", "\n <=Out MCDMarkBackground <MCDMark> \n ");
 
 constexpr int DARKEST_PAPER = 26; // on a black backing no level below it is marked
+constexpr int BRIGHTEST_BLACK_PEAK = 69, USUAL_BLACK_END = 45;
+constexpr int ABOVE_BLACK_PEAK = 15; // so far a black backing reaches above its peak, noise and uneven light included
 constexpr int EDGE_SAMPLES = 21;
 
 using Histogram = std::array<std::int32_t, 256>;
 
-bool IsDark(double dLevel, bool bBlack)
-{
-    return bBlack ? dLevel < 45 : dLevel > 80 && dLevel < 130;
-}
+// The levels that the backing may have, both ends left out.
+struct DarkLevels {
+    int nAbove, nBelow;
+
+    bool Hold(double dLevel) const { return dLevel > nAbove && dLevel < nBelow; }
+};
 
 // The sum of the backing's levels beside the first edges that the lines from one side meet; nothing if these are too
 // few. All edges are of the kind of the first: into a document, or out of one.
-std::optional<double> SumOfEdgeSamples(const ConstPage &area, Side side, bool bBlack)
+std::optional<double> SumOfEdgeSamples(const ConstPage &area, Side side, DarkLevels dark)
 {
     constexpr int JUMP = 30, RUN = 5;
     const bool bVertical = IsVertical(side);
@@ -46,13 +50,13 @@ std::optional<double> SumOfEdgeSamples(const ConstPage &area, Side side, bool bB
             if (std::abs(nSecond - nFirst) <= JUMP)
                 continue;
             const bool bRises = nSecond > nFirst;
-            if ((nSamples > 0 && bRises != bRising) || !IsDark(std::min(nFirst, nSecond), bBlack))
+            if ((nSamples > 0 && bRises != bRising) || !dark.Hold(std::min(nFirst, nSecond)))
                 continue;
             int nRun = 0;
             for (int j = 0; j < RUN; ++j)
                 nRun += pLine[(bRises ? i - 1 - j : i + 1 + j) * nStep];
             const double dMean = nRun * (1.0 / RUN);
-            if (!IsDark(dMean, bBlack))
+            if (!dark.Hold(dMean))
                 continue;
             dSum += dMean;
             bRising = bRises;
@@ -64,12 +68,12 @@ std::optional<double> SumOfEdgeSamples(const ConstPage &area, Side side, bool bB
 }
 
 // Divided by one sample less than there are, which lifts the level above the peak of the backing.
-std::optional<double> LevelBesideEdges(const ConstPage &area, bool bBlack)
+std::optional<double> LevelBesideEdges(const ConstPage &area, DarkLevels dark)
 {
     double dTotal = 0;
     int nSides = 0;
     for (const Side side : {LEFT, TOP, RIGHT, BOTTOM})
-        if (const std::optional<double> sum = SumOfEdgeSamples(area, side, bBlack)) {
+        if (const std::optional<double> sum = SumOfEdgeSamples(area, side, dark)) {
             dTotal += *sum;
             ++nSides;
         }
@@ -89,12 +93,12 @@ Histogram HistogramOf(const ConstPage &area)
 
 std::optional<double> LevelOfDarkestPeak(const ConstPage &area)
 {
-    constexpr int PEAK_PIXELS = 2000, BRIGHTEST_PEAK = 69, ABOVE_PEAK = 5;
+    constexpr int PEAK_PIXELS = 2000, ABOVE_PEAK = 5;
     if (area.IsEmpty())
         return std::nullopt;
     Histogram hist = HistogramOf(area);
     --hist[area.Row(area.nHeight - 1)[area.nWidth - 1]]; // the last pixel does not count
-    for (int i = 0; i <= BRIGHTEST_PEAK; ++i)
+    for (int i = 0; i <= BRIGHTEST_BLACK_PEAK; ++i)
         if (hist[i] > PEAK_PIXELS && (i == 0 ? hist[0] > hist[1] : hist[i] >= hist[i - 1] && hist[i] >= hist[i + 1]))
             return i + ABOVE_PEAK;
     return std::nullopt;
@@ -102,7 +106,7 @@ std::optional<double> LevelOfDarkestPeak(const ConstPage &area)
 
 double LevelByPeak(const Histogram &hist, double dLevel, bool bBlack)
 {
-    constexpr int ABOVE_BLACK_PEAK = 15, DARKEST_GRAY = 71, BRIGHTEST_GRAY = 127;
+    constexpr int DARKEST_GRAY = 71, BRIGHTEST_GRAY = 127;
     const int nLevel = int(dLevel);
     int nPeak = 0;
     for (int i = nLevel - 1, nHighest = hist[nLevel]; i >= 0; --i)
@@ -111,11 +115,13 @@ double LevelByPeak(const Histogram &hist, double dLevel, bool bBlack)
             nPeak = i;
         }
     if (nPeak == 0 && bBlack) {
-        // Shadows beside the edges put the level at or below the peak, and half the backing would count as paper.
+        // Shadows beside the edges put the level at or below the peak, and half the backing would count as paper. Only
+        // a backing that hardly reaches the level of paper is safe from that.
         int nAbove = nLevel;
         while (nAbove < 255 && hist[nAbove + 1] > hist[nAbove])
             ++nAbove;
-        nPeak = nAbove >= DARKEST_PAPER ? nAbove : 0;
+        const bool bReachesPaper = nAbove >= DARKEST_PAPER || hist[DARKEST_PAPER] > hist[nAbove] / 10;
+        nPeak = bReachesPaper ? nAbove : 0;
     }
     QM_LOG(STEP, " \n background_max(gray_level): %d \n", nPeak);
     if (bBlack)
@@ -154,18 +160,28 @@ int EndOfBand(const Histogram &hist, int nLevel, int nStep)
     return nDistance >= NEAREST && nDistance <= FARTHEST ? nValley : nLevel + nStep * USUAL;
 }
 
-// The level moves to the first high peak between it and the level that the caller reports.
+// The level moves to the first high peak between it and the level that the caller reports. That may be the shadow of
+// the lid or a gray paper, so another peak that lies clearly nearer to the caller's level is preferred.
 Band BandOfGrayBacking(const Histogram &hist, double &dLevel, const MarkRequest &request)
 {
-    constexpr int REACH = 15, PEAK_PIXELS = 10000, YELLOW_DOUBT = 30, YELLOW_BAND = 6;
+    constexpr int REACH = 15, HIGH_PEAK = 10000, LOW_PEAK = 2000, CLEARLY_NEARER = 12;
+    constexpr int YELLOW_DOUBT = 30, YELLOW_BAND = 6;
     if (request.bYellow && std::abs(int(request.nBacking - dLevel)) > YELLOW_DOUBT)
         dLevel = request.nBacking;
+    const int nFirst = std::max(int(dLevel) - REACH, 1);
     const int nEnd = std::min(std::max(int(dLevel), request.nBacking) + REACH, 255);
-    for (int i = std::max(int(dLevel) - REACH, 1); i < nEnd; ++i)
-        if (hist[i] > hist[i - 1] && hist[i] > hist[i + 1] && hist[i] > PEAK_PIXELS) {
+    const auto IsPeak = [&](int i, int nPixels) {
+        return hist[i] > hist[i - 1] && hist[i] > hist[i + 1] && hist[i] > nPixels;
+    };
+    int nHigh = nFirst;
+    while (nHigh < nEnd && !IsPeak(nHigh, HIGH_PEAK))
+        ++nHigh;
+    if (nHigh < nEnd)
+        dLevel = nHigh;
+    for (int i = nFirst; i < nEnd; ++i)
+        if (IsPeak(i, LOW_PEAK) &&
+            std::abs(i - request.nBacking) + CLEARLY_NEARER <= std::abs(dLevel - request.nBacking))
             dLevel = i;
-            break;
-        }
     Band band = {EndOfBand(hist, int(dLevel), -1), EndOfBand(hist, int(dLevel), 1)};
     if (request.bYellow && request.bThreeByteColor)
         band = {int(dLevel - YELLOW_BAND), int(dLevel + YELLOW_BAND)};
@@ -246,12 +262,14 @@ int LevelAtBorder(const ConstPage &area)
 
 std::optional<double> FirstLevel(const ConstPage &area, bool bBlack)
 {
-    std::optional<double> level = LevelBesideEdges(area, bBlack);
+    const int nAtBorder = bBlack ? LevelAtBorder(area) : 0;
+    const int nBlackEnd = nAtBorder <= BRIGHTEST_BLACK_PEAK ? nAtBorder + ABOVE_BLACK_PEAK : 0;
+    const DarkLevels dark = bBlack ? DarkLevels{-1, std::max(USUAL_BLACK_END, nBlackEnd)} : DarkLevels{80, 130};
+    std::optional<double> level = LevelBesideEdges(area, dark);
     QM_LOG(STEP, " \n background_avg: %f \n", level.value_or(-1));
     if (level) {
         // Samples of black ink may have lowered it.
-        const int nAtBorder = bBlack ? LevelAtBorder(area) : 0;
-        return nAtBorder >= DARKEST_PAPER && IsDark(nAtBorder, bBlack) ? std::max<double>(*level, nAtBorder) : level;
+        return nAtBorder >= DARKEST_PAPER && dark.Hold(nAtBorder) ? std::max<double>(*level, nAtBorder) : level;
     }
     level = LevelOfDarkestPeak(area);
     if (level)
@@ -278,6 +296,7 @@ Backing MarkByLevel(const ConstPage &area, const Page &marks, double background_
         QM_LOG(STEP, " \n avg_temp(average of out area): %d \n", MeanOfBlackBacking(area, nBrightest));
     } else {
         backing.band = BandOfGrayBacking(hist, background_avg, request);
+        backing.nPeak = int(background_avg);
         MarkOutside(backing.band, area, marks);
     }
     ClearSpecks(marks);

@@ -165,13 +165,25 @@ bool MarkDocuments(const MultiCropRequest &request, AnalysisImages &images)
         MakePage(testArea.nWidth + 2, testArea.nHeight + 2, Format::GRAY, ZERO_FILLED);
     if (!marks)
         return LogNoMemory(LOG_HERE, "Mark_background_image");
-    if (!IsWhitePlate(request))
+    const auto MarkAll = [&] {
         images.backing = MCDMarkBackground(testArea, marks,
                                            {.nBacking = MultiCropBacking(request.background_in),
                                             .IDCardRequest = IDCardRequest(request),
                                             .bThreeByteColor = request.scan.format == Format::RGB});
-    else if (!testArea.IsEmpty())
+    };
+    if (!IsWhitePlate(request)) {
+        MarkAll();
+        // Without the darkest shadow the band is narrower, and may show a fainter one.
+        bool bPainted = !IsBlackBacking(request);
+        for (int nPass = 0; nPass < 2 && bPainted && images.backing; ++nPass) {
+            if (!PaintOverLidShadow(images, bPainted))
+                return false;
+            if (bPainted)
+                MarkAll();
+        }
+    } else if (!testArea.IsEmpty()) {
         images.backing = MCDMarkWhiteBackground(testArea, marks);
+    }
     QM_LOG(DRIVER, "\nMarkBackReturn_value: %d\n", !images.backing);
     return true;
 }
