@@ -141,7 +141,7 @@ typedef struct NIBWOUTPUT {
     uint8_t Mode;            /* a BWMODE_ */
     uint8_t AdvDrop;         /* ADVDROP_ bits */
     uint8_t ColorFilter;     /* 0 luminance, 1 red, 2 green, 3 blue, 4 the drop colour below */
-    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10 */
+    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10, on yellowed paper 50 */
     uint16_t BytesPerLine;   /* of the result, best (Pixel + 7) / 8; 0: chosen and written back */
     uint8_t BackgroundColor; /* the fill colour: white from 128 on */
     uint8_t Threshold;       /* the level of BWMODE_FIXED, usually 128 */
@@ -158,7 +158,7 @@ typedef struct NIGRAYOUTPUT {
     uint8_t Mode;            /* a GRAYMODE_ */
     uint8_t AdvDrop;         /* ADVDROP_ bits */
     uint8_t ColorFilter;     /* a COLORFILTER_ */
-    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10 */
+    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10, on yellowed paper 50 */
     uint8_t BackgroundLevel; /* from this level on the result is white; usually 230 */
     uint8_t BackgroundColor; /* the fill colour, usually 255 */
     uint8_t Compression;     /* 0 or JPEGCOMPRESSION */
@@ -523,17 +523,20 @@ QM_API int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi
  *   fPaperLength  the length of a page, 1 to 20 inches, usually 11 or 12
  *   lHolesNum     the sprocket holes along one margin of a page, 5 to 49, usually two to the inch; else none are sought
  *   fOverlappedT, fOverlappedB    0 to 1 inch, repeated from the pages before and after
- *   asks          OutImage.ContFormPaper for the kind of cut; without one, or where it is not found, a page ends
- *                 between two holes, and without holes all rows that have come in make one page. AUTOCROP_CROP cuts the
- *                 backing off left and right. InImage.BackgroundColor is its level, give or take 16
+ *   asks          OutImage.ContFormPaper for the kind of cut; where it is not found, a page ends between two holes or
+ *                 after fPaperLength. With neither a cut nor holes all rows that have come in make one page.
+ *                 AUTOCROP_CROP cuts the backing off left and right. InImage.BackgroundColor is its level, give or take
+ *                 16
  *   *plDoGetImage 1 when there is a page (it may be null): packed at *pDes, in the size OutImage.ImageWidth x
  *                 ImageHeight, which else are 0. Your own memory needs room for 22 * InImage.YRes + 32 rows
  *   status        SS_NOPAGEFINISHED as long as the stream lasts, with or without a page
  *   errors        a wrong size, length or depth leaves the stream as it is; after a failure in the work the next strip
  *                 begins a new one
  * Set lFinished with the last strip, and call on with lFinished and a null pSrc until the status is another one.
- * SS_NOTHINGFOUND then means that no page had come out, and all that came in is the page. A null pSrc with a null pDes
- * drops the side's stream, a null pNi both. A page comes out when three more inches have arrived. */
+ * SS_NOTHINGFOUND then means that no page had come out, and all that came in is the page. A page comes out when three
+ * more inches have arrived.
+ * A null pSrc with a null pDes drops the side's stream, a null pNi both. DO THAT WHEN A JOB IS BROKEN OFF: its rows
+ * would join the next one, and shift every page. */
 QM_API int32_t ContFormPaper(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, int32_t *plDoGetImage, int32_t *pStatus,
                              int32_t lFinished, float fPaperLength, int32_t lHolesNum, float fOverlappedT,
                              float fOverlappedB);
@@ -677,7 +680,8 @@ QM_API int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 /* ---- Dropping and keeping colours ---- */
 
 /* These four take a colour page from pSrc on and make the kind of page in OutImage.OutMode, by the settings of that
- * kind in OutImage.BW, Gray or Color. The result is packed, in the size OutImage.ImageWidth x ImageHeight. *pDes is
+ * kind in OutImage.BW, Gray or Color. AdvColorDrop and AdvColorKeep make gray and black and white only: with another
+ * OutMode THEY SUCCEED AND WRITE NOTHING. The result is packed, in the size OutImage.ImageWidth x ImageHeight. *pDes is
  * your page, which may be pSrc; null gives ERR_LOWMEMORY unless it is allowed below. Black and white has lines of
  * OutImage.BW.BytesPerLine (0: chosen and written back), by the dynamic threshold with BWMODE_DYNAMIC and else by
  * BW.Threshold; the three dropouts also give it in Group 4, as lThreshold does. */
@@ -837,7 +841,8 @@ typedef struct EXIFImageInfo {
 /* Decodes a gray or colour JPEG stream of *pulJpegSize bytes, whole or in strips.
  *   asks      OutImage.OutMode: COLORIMAGE, or a layout of four bytes. Gray stays gray
  *   *pDes     the lines, packed. With a null pDes only the headers are read
- *   writes    InImage, which then describes the whole picture
+ *   writes    InImage, which then describes the whole picture. XRes and YRes are 0 where the stream names no
+ *             resolution, as many do: set them before the next step
  *   strips    OutImage.JpegStripLines is a multiple of 16, and JpegStripStart the first line. While lines are left the
  *             picture stays open under the id in OutImage.InternalUse: pass the same stream and record again. The last
  *             strip closes it, and so does a call with null for both pSrc and pDes. 64 pictures can be open, and one
@@ -869,7 +874,8 @@ QM_API int32_t JpegEncoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi,
 
 /* DeskewCrop of a page that comes as JPEG or raw, whole or in strips, and goes out as JPEG or raw.
  *   in        with JPEGACCESS in InImage.ScanMode a stream of ulSrcJFIFSize bytes, which gives size, depth and, if it
- *             tells one, the resolution; else InImage.Line rows of 8, 24 or 32 bits. InImage.x and y must be 0
+ *             names one, the resolution, in place of that in the record; else InImage.Line rows of 8, 24 or 32 bits.
+ *             InImage.x and y must be 0
  *   out       a stream of *pulDesJFIFSize bytes where OutImage.Gray (for a gray page) or Color has JPEGCOMPRESSION;
  *             else packed rows. *plDesStripHeight tells the rows of this call, OutImage.ImageWidth and ImageHeight the
  *             size of the whole result. *pDes is as for DeskewCrop. pDocInfo may be null, pulDesJFIFSize too where the
@@ -882,7 +888,7 @@ QM_API int32_t JpegEncoderEXIF(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi,
  *                    multiple of 16, are joined without being decoded
  *   pDes alone       more output, for as long as the status is SS_NOPAGEFINISHED, each JPEG strip as a stream of its
  *                    own. On a FLATBED a status above 0 counts the documents that wait, and each call gives the next
- *   neither          drops the page
+ *   neither          drops the page, which else stays open
  * Statuses are those of DeskewCrop, and SS_ILLEGALDATA with result 0 for a damaged stream that still gave a picture.
  * WARNING: a sheet of 42 inches or more, and a page for whose raster there is no memory, is cut without being
  * straightened, with result 0 and the angle 0. */
@@ -1108,7 +1114,8 @@ typedef struct OMRDetectResult {
 
 #pragma pack(pop)
 
-/* Measures a straight, empty form, for a description to be made of it.
+/* Measures a straight, empty form, for a description to be made of it. Give it a scan: on a drawn page the boxes are
+ * missed.
  *   pResult   byDetectMode is read. The lists are new blocks, which you give to FreeMemory. Hand in null pointers: a
  *             failure frees and clears what they hold, and success overwrites them
  *   errors    ERR_NOTSUPPORT: no filled area. ERR_ENGINE: no two corner marks along one edge, or they are not in line.
@@ -1131,7 +1138,8 @@ QM_API int32_t OMRAutoDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *
  *             the description: ERR_ENGINE for a path that is neither kind or a folder without such files,
  *             ERR_LOADLIBRARY for a file that cannot be opened, -1 for a broken one
  * WARNING: with four marks only, nothing tells a torn, turned or foreign page, and it comes back distorted. Describe
- * more.
+ * every mark that is printed: corner and timing marks, and logos. The fields for answers may be described too, but not
+ * alone: then a form is refused on which few of them are filled in.
  *
  * The files look like JSON, but are searched for their keys: keep this order, these lines and the quotes round the
  * numbers, with no blank after a colon. A file on its own needs nothing from "template size" on.
