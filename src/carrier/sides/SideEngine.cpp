@@ -239,11 +239,19 @@ SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
             .CSPtnHeight = seen.CSPtnHeight};
 }
 
-// The side's next page must keep clear of the whole carrier sheet, whose end moves down in `outline`.
+void MoveEndDown(CDCSideResults &outline, int nRows)
+{
+    outline.nLastImageBottomLeftPos += nRows;
+    outline.nLastImageBottomPos += nRows;
+}
+
+// The side's next page must keep clear of the whole sheet, whose end moves down in `outline`.
 int FindDocument(const Side &work, const SheetPattern &seen, CDCSideResults &outline)
 {
     CDCInfo &info = work.bank.info;
     if (work.TypeOfSheet() == SHEET_NONE) {
+        cdcKeepPrint(work.bank);
+        MoveEndDown(outline, rd(double(info.fScaleY) * info.nOutForPrint[CDC_BOTTOM]));
         SamplePoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
         left.x = std::min(left.x, info.nCSPosAfterBottom[CDC_LEFT].x);
         right.x = std::max(right.x, info.nCSPosAfterBottom[CDC_RIGHT].x);
@@ -252,8 +260,7 @@ int FindDocument(const Side &work, const SheetPattern &seen, CDCSideResults &out
     QM_LOG(STEPS, "cdcsCSCropDeskew\n");
     const DocumentInSheet document = cdcsCSCropDeskew(work.bank, SheetCropOf(work, seen));
     const int nBelowPage = work.settings.options.IsPageMode ? 0 : rd(work.resolution.nY * document.dExtraLength);
-    for (int *pnRow : {&outline.nLastImageBottomLeftPos, &outline.nLastImageBottomPos})
-        *pnRow += nBelowPage + rd(work.resolution.nY * SHEET_END);
+    MoveEndDown(outline, nBelowPage + rd(work.resolution.nY * SHEET_END));
     return document.nMessage;
 }
 

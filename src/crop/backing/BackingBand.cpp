@@ -5,8 +5,9 @@
 //
 // White paper on a light backing differs too little for a single column. If it stayed in the band, its edge would pass
 // for roughness of the backing, and would then be missed on every page of the run. So on a light backing the band also
-// ends where the means of several neighbouring stretches of columns step together. This sees three levels and half an
-// inch of edge. A lamp that flickers by as much ends the band too early, and the result may then keep some backing.
+// ends where the means of several neighbouring stretches of columns step together, after what both ends of the rows
+// share, which is a change of the light. This sees three levels and half an inch of edge, but no edge that is as wide
+// as the scan.
 #include "base/Threads.h"
 #include "crop/backing/Backing.h"
 #include "crop/samples/Pixels.h"
@@ -14,6 +15,7 @@
 
 #include <cstddef>
 #include <cstdlib>
+#include <span>
 
 namespace crop
 {
@@ -212,42 +214,73 @@ bool IsLight(const ConstPage &src, int nStretch, int nDepth)
            MeanLevel(src.Region(src.nWidth - nColumns, 0, nColumns, nDepth)) > LIGHT_ABOVE;
 }
 
+// For each row: the sum of the block of rows below the one that begins there, less the sum of that one. sums has room
+// for the rows of the last two blocks too.
+void FindSteps(const ConstPage &stretch, int nBlockRows, std::span<std::int64_t> sums, std::span<std::int64_t> steps)
+{
+    for (int y = 0; y < std::ssize(sums); ++y)
+        sums[y] = SumOfLevels(stretch.Region(0, y, stretch.nWidth, 1));
+    std::int64_t llStep = 0;
+    for (int y = 0; y < nBlockRows; ++y)
+        llStep += sums[y + nBlockRows] - sums[y];
+    for (int y = 0; y < std::ssize(steps); ++y) {
+        steps[y] = llStep;
+        if (y + 1 < std::ssize(steps))
+            llStep += sums[y] - 2 * sums[y + nBlockRows] + sums[y + 2 * nBlockRows];
+    }
+}
+
+// What both ends of the rows share is a change of the light.
+std::int64_t StepOfLight(std::int64_t llLeft, std::int64_t llRight)
+{
+    if ((llLeft < 0) != (llRight < 0))
+        return 0;
+    return std::abs(llLeft) < std::abs(llRight) ? llLeft : llRight;
+}
+
 // Where a stretch of columns first steps, and which way.
 struct FaintStep {
     int y = 0, nSign = 0; // 0 where it does not
 };
 
-// Compares each block of rows with the next one, as far as the upper one lies within nDepth rows.
-FaintStep FindFaintStep(const ConstPage &stretch, int nBlockRows, int nDepth)
+FaintStep FirstStep(std::span<const std::int64_t> steps, std::span<const std::int64_t> light, std::int64_t llLeast)
 {
-    const auto sumFrom = [&](int y, int nRows) { return SumOfLevels(stretch.Region(0, y, stretch.nWidth, nRows)); };
-    const int yLast = std::min(nDepth - nBlockRows, stretch.nHeight - 2 * nBlockRows);
-    std::int64_t llStep = 0; // the sum of the lower block less that of the upper one
-    for (int y = 0; y <= yLast; ++y) {
-        if (y == 0)
-            llStep = sumFrom(nBlockRows, nBlockRows) - sumFrom(0, nBlockRows);
-        else
-            llStep += sumFrom(y - 1, 1) - 2 * sumFrom(y - 1 + nBlockRows, 1) + sumFrom(y - 1 + 2 * nBlockRows, 1);
-        if (std::abs(llStep) >= std::int64_t(FAINT_STEP) * nBlockRows * stretch.nWidth)
+    for (int y = 0; y < std::ssize(steps); ++y)
+        if (const std::int64_t llStep = steps[y] - light[y]; std::abs(llStep) >= llLeast)
             return {y, llStep < 0 ? -1 : 1};
-    }
     return {};
 }
 
-// The rows above the sheet, nDepth at most.
+// The rows above the sheet, nDepth at most; negative without memory.
 int DepthAboveFaintEdge(const ConstPage &src, const BandSizes &sizes, int nDepth)
 {
+    const int nBlockRows = sizes.nFaintBlockRows, nStretch = sizes.nStretch;
+    const int nSteps = std::min(nDepth - nBlockRows, src.nHeight - 2 * nBlockRows) + 1;
+    if (nSteps < 1 || src.nWidth < nStretch)
+        return nDepth;
+    const int nRows = nSteps - 1 + 2 * nBlockRows;
+    const Buffer<std::int64_t> room = MakeBufferRetry<std::int64_t>(2 * std::uint64_t(nSteps) + nRows);
+    if (!room)
+        return -1;
+    const std::span<std::int64_t> light(room.get(), nSteps), steps(light.data() + nSteps, nSteps),
+        sums(steps.data() + nSteps, nRows);
+    const auto findSteps = [&](int x, std::span<std::int64_t> found) {
+        FindSteps(src.Region(x, 0, nStretch, src.nHeight), nBlockRows, sums, found);
+    };
+    findSteps(0, light);
+    findSteps(src.nWidth - nStretch, steps);
+    std::ranges::transform(light, steps, light.begin(), StepOfLight);
+
     int nAboveEdge = nDepth, nTogether = 0, nHighest = 0;
     FaintStep last;
-    for (int x = 0; x + sizes.nStretch <= src.nWidth; x += sizes.nStretch) {
-        const FaintStep step =
-            FindFaintStep(src.Region(x, 0, sizes.nStretch, src.nHeight), sizes.nFaintBlockRows, nDepth);
-        const bool bGoesOn =
-            step.nSign && step.nSign == last.nSign && std::abs(step.y - last.y) <= sizes.nFaintBlockRows;
+    for (int x = 0; x + nStretch <= src.nWidth; x += nStretch) {
+        findSteps(x, steps);
+        const FaintStep step = FirstStep(steps, light, std::int64_t(FAINT_STEP) * nBlockRows * nStretch);
+        const bool bGoesOn = step.nSign && step.nSign == last.nSign && std::abs(step.y - last.y) <= nBlockRows;
         nTogether = bGoesOn ? nTogether + 1 : step.nSign != 0;
         nHighest = bGoesOn ? std::min(nHighest, step.y) : step.y;
         if (nTogether >= EDGE_STRETCHES)
-            nAboveEdge = std::min(nAboveEdge, nHighest + sizes.nFaintBlockRows - 1);
+            nAboveEdge = std::min(nAboveEdge, nHighest + nBlockRows - 1);
         last = step;
     }
     return nAboveEdge;
@@ -283,6 +316,8 @@ BackingBand FindBand(const ConstPage &src, const Page &dst, const BandSizes &siz
     int nDepth = depths.Smallest();
     if (IsLight(src, sizes.nStretch, nDepth))
         nDepth = DepthAboveFaintEdge(src, sizes, nDepth);
+    if (nDepth < 0)
+        return {cdcNoMemory(LOG_HERE, sizeof(std::int64_t) * src.nHeight)};
     if (nDepth < sizes.nUselessBelow || depths.CountDirt() > rd(0.3 * src.nWidth))
         return {.bBlackDocument = nDepth > 0 && MeanLevel(src.Region(0, 0, src.nWidth, nDepth)) < DARK_BELOW};
 

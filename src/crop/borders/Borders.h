@@ -22,6 +22,10 @@ struct GeometryResult {
 // the first guess. A page without samples is too small.
 GeometryResult cdcCropDeskew(CDCStateBank &bank, const GeometryRequest &request);
 
+// Moves the borders out to keep print that lies outside them. In a carrier sheet's bank they are left as they are until
+// it is known that there is no such sheet, whose pattern would pass for print; then this is to be called.
+void cdcKeepPrint(CDCStateBank &bank);
+
 // The rows that the lowest corner needs below a source of this size.
 int cdcFindBottomCorner(const PerBorder<CDCPoint> &points, double dAngle, Resolution resolution, int nWidth,
                         int nHeight);

@@ -1,9 +1,10 @@
-// The borders move in by their shadows, by dark bands and by 0.02 inch for safety, and out by what the caller adds.
-// Then they become the lines at which the source is cut. In the carrier-sheet bank they are only trimmed: the search
-// within the sheet goes on from there.
+// The borders move in by their shadows, by dark bands and by 0.02 inch for safety, and out to print that lies outside
+// them and by what the caller adds. Then they become the lines at which the source is cut. In the carrier-sheet bank
+// they are only trimmed: the search within the sheet goes on from there.
 #include "crop/borders/Finishing.h"
 
 #include "crop/borders/DarkBorderCut.h"
+#include "crop/borders/PrintOutside.h"
 #include "crop/borders/RegionBorders.h"
 
 namespace crop
@@ -16,6 +17,7 @@ using Points = PerBorder<SamplePoint>;
 constexpr double TRIM = 0.02;           // inches that each border moves in, unless it lies so near the rim
 constexpr double CARD_TOLERANCE = 0.32; // inches
 constexpr int BRIGHT_CARD_LEVEL = 91;
+constexpr int LIGHTEST_GRAY = 160; // of a backing that no white paper can be taken for
 
 int TrimOf(const CDCInfo &info)
 {
@@ -207,6 +209,39 @@ void AskForBottomCorner(PageGeometry &page)
                                                  page.bank.in.Resolutions(), page.request.nWidth, page.request.nHeight);
 }
 
+// ---- Print outside the borders
+
+void MoveOut(Points &borders, const PerBorder<int> &distances)
+{
+    borders[CDC_TOP].y -= distances[CDC_TOP];
+    borders[CDC_LEFT].x -= distances[CDC_LEFT];
+    borders[CDC_RIGHT].x += distances[CDC_RIGHT];
+    borders[CDC_BOTTOM].y += distances[CDC_BOTTOM];
+}
+
+// Sets nOutForPrint for a page that would be cut at these borders.
+void FindPrintOutside(PageGeometry &page, const Points &cut)
+{
+    CDCStateBank &bank = page.bank;
+    const CDCBacking &backing = bank.Backing();
+    if (!backing.nDoGetBackground || backing.IsAtMost(LIGHTEST_GRAY) || backing.IsLinePair)
+        return;
+    const bool bHidden = cdcIsPaperHidden(bank.info, backing, cut);
+    if (bHidden || (bank.TakesAfterFront() && bank.front.bPaperHidden))
+        bank.info.nOutForPrint = cdcReachOfPrint(bank.info, backing, cut, page.search.slant);
+    if (bank.LeavesCutForRear())
+        bank.front.bPaperHidden = bHidden;
+}
+
+Points TrimmedBorders(const CDCInfo &info, PerBorder<int> shifts)
+{
+    for (int &nShift : shifts)
+        nShift -= TrimOf(info);
+    Points borders = info.nBorderPos;
+    MoveOut(borders, shifts);
+    return borders;
+}
+
 // ---- A rear that is cut like its front
 
 SamplePoint Trimmed(const PageGeometry &page, CDCBorder border, SamplePoint point)
@@ -215,17 +250,31 @@ SamplePoint Trimmed(const PageGeometry &page, CDCBorder border, SamplePoint poin
     return point;
 }
 
+SamplePoint InSamples(const CDCInfo &info, CDCPoint source)
+{
+    return {tr(float(source.x) / info.fScaleX), tr(float(source.y) / info.fScaleY) + info.nJunctionRow};
+}
+
+// The rear's own top or left border, as far outside its edge as that of the front.
+SamplePoint OwnBorder(const PageGeometry &page, CDCBorder border)
+{
+    SamplePoint point = page.bank.info.nBorderPos[border];
+    (border == CDC_TOP ? point.y : point.x) -=
+        page.bank.front.nOutForPrint[border == CDC_LEFT ? CDC_RIGHT : border]; // mirrored
+    return point;
+}
+
 // Where the rear's own top or left border lies. One that it does not show is taken from the front; within a carrier
 // sheet that one is trimmed like the rear's own.
 SamplePoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, SamplePoint mirrored)
 {
-    return Trimmed(page, border, page.search.nSideFound[border] ? page.bank.info.nBorderPos[border] : mirrored);
+    return Trimmed(page, border, page.search.nSideFound[border] ? OwnBorder(page, border) : mirrored);
 }
 
 CDCPoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, CDCPoint mirrored)
 {
     const CDCInfo &info = page.bank.info;
-    return page.search.nSideFound[border] ? InSource(info, Trimmed(page, border, info.nBorderPos[border])) : mirrored;
+    return page.search.nSideFound[border] ? InSource(info, Trimmed(page, border, OwnBorder(page, border))) : mirrored;
 }
 
 // What the mirroring needs to know of samples or of source pixels.
@@ -362,6 +411,20 @@ void AddExtraCropAtSides(CDCStateBank &bank, const Slant &slant, int nLeast)
     NoteWidening(bank, found, {CDC_LEFT, CDC_RIGHT});
 }
 
+void cdcKeepPrint(CDCStateBank &bank)
+{
+    CDCInfo &info = bank.info;
+    if (bank.front.bInSheet || info.nOutForPrint == PerBorder<int>())
+        return;
+    MoveOut(info.nBorderPos, info.nOutForPrint);
+    if (bank.LeavesCutForRear()) {
+        bank.front.nOutForPrint = info.nOutForPrint;
+        MoveOut(bank.front.outline.borders, info.nOutForPrint);
+    }
+    // A rear with print where its front has none gets a size of its own.
+    info.DoCropReferFront &= !bank.in.IsRearSide;
+}
+
 int FinishOwnBorders(PageGeometry &page)
 {
     PerBorder<int> shifts;
@@ -376,6 +439,9 @@ int FinishOwnBorders(PageGeometry &page)
     if (page.bank.info.pROIOrigin)
         cdcSaveSamples(page.bank.info.Region(), "QMCDC_BorderROI.tif");
 
+    FindPrintOutside(page, TrimmedBorders(page.bank.info, shifts));
+    if (!page.request.nCDCUseCSBank)
+        cdcKeepPrint(page.bank);
     page.bEndsFinished = FinishEnds(page, shifts);
     page.bSidesFinished = FinishSides(page, shifts);
     if (!page.bEndsFinished || !page.bSidesFinished)
@@ -391,11 +457,19 @@ void MirrorFrontBorders(PageGeometry &page)
     if (page.request.nCDCUseCSBank) {
         info.nBorderPos = info.nCSPosAfterBottom =
             Mirrored(page, front.outline, Frame<Slant>{info.SampleWidth, page.search.slant, 1, 1});
+        FindPrintOutside(page, info.nBorderPos);
         return;
     }
     const PixelSlant slant(page.search.slant.dAngle, page.bank.in.Resolutions());
     info.nCutPos =
         Mirrored(page, front.document, Frame<PixelSlant>{page.request.nWidth, slant, info.fScaleX, info.fScaleY});
+    for (const CDCBorder border : CDC_BORDERS)
+        info.nBorderPos[border] = InSamples(info, info.nCutPos[border]);
+    FindPrintOutside(page, info.nBorderPos);
+    cdcKeepPrint(page.bank);
+    if (!info.DoCropReferFront)
+        for (const CDCBorder border : CDC_BORDERS)
+            info.nCutPos[border] = InSource(info, info.nBorderPos[border]);
     AskForBottomCorner(page);
 }
 

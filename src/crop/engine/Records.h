@@ -212,6 +212,7 @@ struct CDCSamples {
 struct CDCGeometry {
     int nDocPos_Top = -1, nDocPos_Left = -1, nDocPos_Right = -1, nDocPos_Bottom = -1; // a first guess, in samples
     PerBorder<SamplePoint> nBorderPos; // a point on each border, while it is searched for
+    PerBorder<int> nOutForPrint = {};  // by which cdcKeepPrint moves them out
     PerBorder<CDCPoint> nCutPos;       // and on the line at which the source is cut in the end
     double dBottomGap = 0;             // how far the bottom border was moved from the edge that was found
     // Carrier-sheet bank: the left and right points as they stood at three stages of the search.
@@ -274,6 +275,8 @@ struct CDCFront {
     std::optional<int> nSheet; // the number of the sheet, while its front is the page analysed last
     bool bHasSkew = false;     // one was found. It stands in the front's results.
     CDCFrontCut<CDCPoint> document;
+    bool bPaperHidden = false;        // its edges do not show, so the borders say nothing of the rear's print
+    PerBorder<int> nOutForPrint = {}; // as in its CDCGeometry
     struct {
         bool bFound = false;
         int nWidth = 0, nHeight = 0; // of the output in any case

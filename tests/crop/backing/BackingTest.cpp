@@ -88,11 +88,11 @@ TEST(BackingBand, EndsAboveAStepThatOnlyManyColumnsShowOnALightBacking)
     constexpr struct {
         const char *szName;
         int nBacking, nPaper, xPaper, nPaperWidth, nDrop, nHeight; // the top edge drops so far every 30 columns
-    } PAGES[] = {{"white paper", 235, 225, 30, 540, 0, 35},
-                 {"whiter paper", 225, 235, 30, 540, 0, 35},
-                 {"a skewed corner", 235, 225, 420, 180, 2, 35},
-                 {"a spot", 235, 225, 300, 120, 0, 90},
-                 {"gray backing", 150, 140, 30, 540, 0, 90}};
+    } PAGES[] = {
+        {"white paper", 235, 225, 30, 540, 0, 35},          {"whiter paper", 225, 235, 30, 540, 0, 35},
+        {"a skewed corner", 235, 225, 420, 180, 2, 35},     {"a spot", 235, 225, 300, 120, 0, 90},
+        {"a change of the light", 235, 225, 0, 600, 0, 90}, {"gray backing", 150, 140, 30, 540, 0, 90},
+    };
     for (const auto &c : PAGES) {
         SCOPED_TRACE(c.szName);
         DrawnPage page(600, 154, Format::GRAY, c.nBacking);
