@@ -28,6 +28,8 @@ struct Search {
     const Slant &slant = borders.slant;
     PerBorder<bool> bSearched = {};
     Film film = {};
+    FilmRange filmRange = {};
+    bool bReachesSeam = false; // the document does, or ends just above it
     std::uint8_t byEndMask = CELL_STRONG_EDGE, bySideMask = CELL_STRONG_EDGE | CELL_COLORFUL;
     double dExtraLength = 0;
     bool bComplete = false;
@@ -166,13 +168,27 @@ void LookAtFilm(Search &work, const PerBorder<bool> &bReplaced)
                   {"nDoCropRight", work.bSearched[CDC_RIGHT]});
 }
 
-// An edge of the document that lies against the pattern or the seam is cleared together with those, and a search would
-// take the outermost print for it. There the border of the sheet stays.
-void KeepEndsReached(Search &work)
+bool ShowsDocument(const Search &work, CDCBorder end, int nBelow)
 {
-    const EndsReached reached = FindEndsReached(work.bank, EdgesOfSheet(work), work.film, work.FilmThreshold());
-    work.bSearched[CDC_TOP] &= !reached.bTop;
-    work.bSearched[CDC_BOTTOM] &= !reached.bBottom;
+    return ShowsDocument(work.info.Luminance(), EdgesOfSheet(work), work.filmRange, work.points[end], nBelow);
+}
+
+// An edge of the document that lies against the pattern or the seam is cleared together with those, and a search would
+// take the outermost print for it. Where both ends are to be searched, the border of the sheet stays at one that is
+// reached: the skew is then measured anew, and needs the edges there. Otherwise SearchBottom judges what it finds.
+void FindEndsReached(Search &work)
+{
+    constexpr int CLEAR_OF_BORDER = 6;
+    if (!work.bSearched[CDC_TOP] && !work.bSearched[CDC_BOTTOM])
+        return;
+    // On a light backing, uneven film can pass for paper. Below a document that touches the pattern, it would be kept.
+    const int nLeastToPaper = work.backing.BackgroundLumDiff * (work.bSearched[CDC_TOP] ? 1 : 2);
+    work.filmRange = MeasureFilmRange(work.bank, EdgesOfSheet(work), work.film, work.FilmThreshold(), nLeastToPaper);
+    work.bReachesSeam = ShowsDocument(work, CDC_BOTTOM, -CLEAR_OF_BORDER);
+    if (work.bSearched[CDC_TOP]) {
+        work.bSearched[CDC_TOP] = !ShowsDocument(work, CDC_TOP, CLEAR_OF_BORDER);
+        work.bSearched[CDC_BOTTOM] &= !work.bReachesSeam;
+    }
 }
 
 void ChooseBorders(Search &work, int nPattern)
@@ -186,8 +202,8 @@ void ChooseBorders(Search &work, int nPattern)
     work.bSearched[CDC_TOP] = work.HasOwnSkew() || work.sheet.nIsNotTopAlignedDoc;
     CutAtEndOfPocket(work, nPocket);
     LookAtFilm(work, bReplaced);
-    if (work.sheet.nIsNotTopAlignedDoc && !work.HasOwnSkew())
-        KeepEndsReached(work);
+    if (!work.HasOwnSkew())
+        FindEndsReached(work);
     for (const CDCBorder border : {CDC_LEFT, CDC_RIGHT, CDC_BOTTOM})
         work.borders.nSideFound[border] = !work.bSearched[border];
 }
@@ -317,6 +333,22 @@ void ReconcileSide(Search &work, CDCBorder side, int xFallBack)
         work.points[side].x = xFallBack;
 }
 
+// Where a document that reaches the seam goes on below the border that was found, that was print. Then the border of
+// the sheet stays.
+int SearchBottom(Search &work)
+{
+    constexpr int CLEAR_OF_EDGE = 3;
+    const SamplePoint seam = work.points[CDC_BOTTOM];
+    bool &bFound = work.borders.nSideFound[CDC_BOTTOM];
+    const int nMessage = cdcCroppingBottom(work.borders, EndLimitsOf(work, CDC_BOTTOM));
+    if (nMessage >= MSG_SUCCESS && work.bReachesSeam && (!bFound || ShowsDocument(work, CDC_BOTTOM, CLEAR_OF_EDGE))) {
+        work.points[CDC_BOTTOM] = seam;
+        work.bSearched[CDC_BOTTOM] = false;
+        bFound = true;
+    }
+    return nMessage;
+}
+
 int SearchBorders(Search &work)
 {
     BorderSearch &borders = work.borders;
@@ -330,12 +362,12 @@ int SearchBorders(Search &work)
                 nMessage < MSG_SUCCESS)
                 return nMessage;
     LogBorderPoints(VALUES, work.info.nBorderPos, "Ing", {CDC_LEFT, CDC_RIGHT});
-    for (const CDCBorder end : {CDC_TOP, CDC_BOTTOM})
-        if (work.bSearched[end])
-            if (const int nMessage =
-                    (end == CDC_TOP ? cdcCroppingTop : cdcCroppingBottom)(borders, EndLimitsOf(work, end));
-                nMessage < MSG_SUCCESS)
-                return nMessage;
+    if (work.bSearched[CDC_TOP])
+        if (const int nMessage = cdcCroppingTop(borders, EndLimitsOf(work, CDC_TOP)); nMessage < MSG_SUCCESS)
+            return nMessage;
+    if (work.bSearched[CDC_BOTTOM])
+        if (const int nMessage = SearchBottom(work); nMessage < MSG_SUCCESS)
+            return nMessage;
     if (!work.bSearched[CDC_BOTTOM])
         cdcDetectBottomCorner(borders, work.byEndMask | CELL_ANY_EDGE, WINDOW, CORNER_COUNT);
     if (work.film.nEnable)

@@ -53,15 +53,17 @@ std::optional<int> LevelBeside(const CDCInfo &info, SamplePoint point, int nDire
 // The level that the lightest samples of the sheet reach, as many as the smallest document has.
 int LevelOfPaper(const ConstPage &luminance, const SheetEdges &sheet)
 {
+    constexpr int ROW_STEP = 8; // to count them all would take a fifth of the time of a crop
     const int yFirst = std::max(sheet.points[CDC_TOP].y, 0);
     const int yEnd = std::min(sheet.points[CDC_BOTTOM].y, luminance.nHeight);
     const int xFirst = std::max(sheet.left.x, 0), xEnd = std::min(sheet.right.x, luminance.nWidth);
     std::array<int, 256> counts = {};
-    for (int y = yFirst; y < yEnd; ++y)
+    for (int y = yFirst; y < yEnd; y += ROW_STEP)
         for (int x = xFirst; x < xEnd; ++x)
             ++counts[luminance.Row(y)[x]];
+    constexpr int ENOUGH = LEAST_WIDTH * LEAST_HEIGHT / ROW_STEP;
     int nLevel = 255;
-    for (int nCount = counts[nLevel]; nLevel > 0 && nCount < LEAST_WIDTH * LEAST_HEIGHT; nCount += counts[nLevel])
+    for (int nCount = counts[nLevel]; nLevel > 0 && nCount < ENOUGH; nCount += counts[nLevel])
         --nLevel;
     return nLevel;
 }
@@ -147,30 +149,31 @@ FilmBeside cdcsCheckCSBackground(const CDCInfo &info, CDCBorder side, const Film
     return {isFilm(nInwards), isFilm(-nInwards)};
 }
 
-EndsReached FindEndsReached(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold)
+FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold,
+                           int nLeastToPaper)
 {
     const CDCBacking &backing = bank.Backing();
     if (!film.nEnable && (!backing.nDoGetBackground || backing.IsLinePair))
         return {};
-    // Where a document was measured in place of the film, the backing tells what shows through it.
-    const int nFilm = film.nEnable ? film.nSheetLum : backing.backgroundVal;
-    // On a light backing, paper is hardly lighter than the film. What is nearer to paper is then none.
-    const ConstPage luminance = bank.info.Luminance();
-    const int nToPaper = LevelOfPaper(luminance, sheet) - nFilm;
-    if (nToPaper >= backing.BackgroundLumDiff)
-        nThreshold = std::min(nThreshold, nToPaper / 2);
+    // Film shines unevenly, and a document may have been measured in its place. The backing shows through it.
+    const int nBacking = backing.nDoGetBackground ? backing.backgroundVal : film.nSheetLum;
+    const int nFilm = film.nEnable ? film.nSheetLum : nBacking;
+    const int nDarkest = std::min(nFilm, nBacking), nLightest = std::max(nFilm, nBacking);
+    const int nToPaper = LevelOfPaper(bank.info.Luminance(), sheet) - nLightest;
+    const int nLighter = nToPaper >= nLeastToPaper ? std::min(nThreshold, nToPaper / 2) : nThreshold;
+    return {nDarkest - nThreshold, nLightest + nLighter};
+}
 
+bool ShowsDocument(const ConstPage &luminance, const SheetEdges &sheet, const FilmRange &film, SamplePoint point,
+                   int nBelow)
+{
     const LineShift shift(-std::tan(sheet.dAngle * CDC_RADIANS));
     const int xFirst = std::max(sheet.left.x, 0), xEnd = std::min(sheet.right.x, luminance.nWidth);
-    const auto showsDocument = [&](SamplePoint point) {
-        int nOffFilm = 0;
-        for (int x = xFirst; x < xEnd; ++x)
-            if (const int y = point.y + shift(x - point.x); y >= 0 && y < luminance.nHeight)
-                nOffFilm += std::abs(luminance.Row(y)[x] - nFilm) >= nThreshold;
-        return nOffFilm >= LEAST_WIDTH;
-    };
-    const SamplePoint top = sheet.points[CDC_TOP], bottom = sheet.points[CDC_BOTTOM];
-    return {showsDocument({top.x, top.y + CLEAR_OF_BORDER}), showsDocument({bottom.x, bottom.y - CLEAR_OF_BORDER})};
+    int nOffFilm = 0;
+    for (int x = xFirst; x < xEnd; ++x)
+        if (const int y = point.y + nBelow + shift(x - point.x); y >= 0 && y < luminance.nHeight)
+            nOffFilm += luminance.Row(y)[x] < film.nDarkest || luminance.Row(y)[x] > film.nLightest;
+    return nOffFilm >= LEAST_WIDTH;
 }
 
 void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const Film &film,

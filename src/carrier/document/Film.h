@@ -31,13 +31,19 @@ struct SheetEdges {
     double dAngle;
 };
 
-// The ends of the sheet where a document lies right against the pattern or the seam.
-struct EndsReached {
-    bool bTop = false, bBottom = false;
+// The levels that may be film. By default these are all.
+struct FilmRange {
+    int nDarkest = 0, nLightest = 255;
 };
 
-// None where too little is known. What differs from the film by less than nThreshold may still be film.
-EndsReached FindEndsReached(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold);
+// What differs from film and backing by up to nThreshold may still be film. But where paper is lighter than both by
+// nLeastToPaper or more, what is nearer to paper is none.
+FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold,
+                           int nLeastToPaper);
+
+// Whether a document lies on the line across the sheet that runs nBelow rows below the point.
+bool ShowsDocument(const ConstPage &luminance, const SheetEdges &sheet, const FilmRange &film, SamplePoint point,
+                   int nBelow);
 
 // Clears the pattern and the sheet's own edges from the map, and between them the region marks of the film.
 void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const Film &film,

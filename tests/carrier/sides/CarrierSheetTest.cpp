@@ -89,6 +89,22 @@ TEST_F(CarrierSheetCrop, FindsADocumentAnywhereBetweenThePatternAndTheSeamWhereA
         }
 }
 
+TEST_F(CarrierSheetCrop, KeepsTheLowerEndOfADocumentThatLiesAgainstTheSeam)
+{
+    constexpr struct {
+        const char *szName;
+        int nTop, nHeight; // the seam lies 600 rows below the pattern
+    } CASES[] = {
+        {"fills its sheet", 0, 600}, {"slid to the seam", 200, 400}, {"nearly", 197, 400}, {"above it", 180, 400}};
+    for (const auto &c : CASES)
+        for (const int nBacking : {50, 130, 205}) {
+            SCOPED_TRACE(testing::Message() << c.szName << ", backing " << nBacking);
+            const CarrierSheet sheet = {.dDocumentTop = c.nTop / 100.0};
+            const DrawnPage scan = InSheet(Document(WIDTH, c.nHeight), sheet, {.dAngle = 0.6, .backing = nBacking});
+            EXPECT_NEAR(Crop(scan).page.Height(), c.nTop + c.nHeight, 8);
+        }
+}
+
 TEST_F(CarrierSheetCrop, StraightensBothSidesOfADocumentThatLiesAskewInABlackSheet)
 {
     constexpr int BACKING = 20, FILM = 26;
