@@ -82,24 +82,9 @@ Rim RimOf(const Picture &scan)
     return {nLevel, nNear > std::ptrdiff_t(levels.size()) * 6 / 10};
 }
 
-// Whether more than one in a hundred of the pixels within 1.5 mm of the edges is darker than that.
-bool HasPrintAtEdges(const Picture &page, int nDarkest, int nDpi)
-{
-    const int nDepth = std::max(int(nDpi * 1.5 / 25.4), 1);
-    int nPixels = 0, nPrint = 0;
-    for (int y = 0; y < page.nHeight; ++y)
-        for (int x = 0; x < page.nWidth; ++x) {
-            if (std::min({x, y, page.nWidth - 1 - x, page.nHeight - 1 - y}) >= nDepth)
-                continue;
-            ++nPixels;
-            nPrint += LevelAt(page, std::size_t(y) * page.nWidth + x) < nDarkest;
-        }
-    return nPrint > nPixels / 100;
-}
-
 Picture Straighten(const Picture &scan, int nDpi)
 {
-    constexpr int BLACK_UP_TO = 60, LIGHT_FROM = 150;
+    constexpr int BLACK_UP_TO = 60, LIGHT_FROM = 150, LEAST_STEP = 10; // levels
     constexpr char FILLS_ITS_SCAN[] = "a page that fills its scan, and stays as it is";
     const Rim rim = RimOf(scan);
     if (rim.nLevel > BLACK_UP_TO && !rim.bEven) {
@@ -125,9 +110,10 @@ Picture Straighten(const Picture &scan, int nDpi)
     Call("DeskewCrop", DeskewCrop, scan, &pResult, ni, &sheet);
     const Picture page = TakeOver(pResult, ni);
 
-    // A light rim may be the backing, but also the margin of a page that was cropped before. Then print has led the
-    // cut, and stands at its edges.
-    if (rim.nLevel >= LIGHT_FROM && HasPrintAtEdges(page, rim.nLevel / 2, nDpi)) {
+    // A light rim may be the backing, but also the margin of a page that was cropped before. Then the crop went to the
+    // print. A sheet shows an even rim of its own, in another level than its backing.
+    if (const Rim own = RimOf(page);
+        rim.nLevel >= LIGHT_FROM && (!own.bEven || std::abs(own.nLevel - rim.nLevel) < LEAST_STEP)) {
         std::puts(FILLS_ITS_SCAN);
         return scan;
     }
