@@ -371,8 +371,8 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 /* Finds the sheet on a scan, sets it straight and cuts it out.
  *   takes     gray or colour of 50 dpi or more, with some backing above the sheet; make black and white gray first
  *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin; EdgeCleanup for dark borders, which EDGE_AUTOMODE
- *             paints over as deep as Edge says. Gray.BackgroundColor, or Color.BackgroundColorR, G and B, fill what
- *             lies outside the scan
+ *             paints over as deep as Edge says (all 0: as the setting EdgeCleanup says). Gray.BackgroundColor, or
+ *             Color.BackgroundColorR, G and B, fill what lies outside the scan
  *   *pDes     best null, as the page may be larger than the scan. It comes packed, in the size OutImage.ImageWidth x
  *             ImageHeight. Gray stays gray, and colour gets the layout of OutImage.OutMode
  *   pDocInfo  may be null; gets the skew

@@ -133,6 +133,18 @@ TEST_P(BlankPageWay, PrintThatShinesThroughFromTheOtherSideIsNone)
 
 INSTANTIATE_TEST_SUITE_P(All, BlankPageWay, testing::ValuesIn(WAYS), [](const auto &way) { return way.param.szName; });
 
+// The tones hide the peak of the paper, which must not pass for dark paper without print.
+TEST(BlankPageDetection, CleanPaperWithPrintOfManyTonesIsNotBlank)
+{
+    DrawnPage page(800, 1000, Format::GRAY, 228, 200);
+    int nTone = 0;
+    for (int y = 60; y < 940; y += 16)
+        for (int x = 60; x < 740; x += 16, nTone = (nTone + 37) % 180)
+            page.Fill(x, y, 12, 12, 20 + nTone);
+    page.AddNoise(2).ni.OutImage.BlankThreshold = 50;
+    EXPECT_EQ(Call(BlankPageDetection, page.data(), nullptr, &page.ni), NOT_BLANK);
+}
+
 TEST(BlankPageDetection, TheEdgesOfASheetOnItsBackingAreNoContent)
 {
     for (const bool bPrinted : {false, true}) {

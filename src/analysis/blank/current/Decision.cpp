@@ -22,11 +22,12 @@ constexpr Resolution MAP_DPI = {200, 200};
 std::int64_t CountBesidePeak(const Tones &tones, const Histogram &inner, int nLeft, int nRight)
 {
     const int nPeak = MostFrequentLevel(tones.histogram);
-    if (tones.nPaperLevel <= 128) {
+    const int nPaper = tones.nPaperLevel > 0 ? tones.nPaperLevel : nPeak; // on a page of many tones it is not known
+    if (nPaper <= 128) {
         const int nFrom = nPeak - nRight;
         return CountOfLevels(inner, nFrom + 10 <= 255 ? nFrom + 10 : nFrom, 256);
     }
-    const int nTo = (nPeak >= 128 ? nPeak : tones.nPaperLevel) - nLeft;
+    const int nTo = (nPeak >= 128 ? nPeak : nPaper) - nLeft;
     return CountOfLevels(inner, 0, nTo >= 10 ? nTo - 10 : nTo);
 }
 
