@@ -250,11 +250,11 @@ int FindDocument(const Side &work, const SheetPattern &seen, CDCSideResults &out
 {
     CDCInfo &info = work.bank.info;
     if (work.TypeOfSheet() == SHEET_NONE) {
-        cdcKeepPrint(work.bank);
-        MoveEndDown(outline, rd(double(info.fScaleY) * info.nOutForPrint[CDC_BOTTOM]));
         SamplePoint &left = info.nBorderPos[CDC_LEFT], &right = info.nBorderPos[CDC_RIGHT];
         left.x = std::min(left.x, info.nCSPosAfterBottom[CDC_LEFT].x);
         right.x = std::max(right.x, info.nCSPosAfterBottom[CDC_RIGHT].x);
+        cdcKeepPrint(work.bank);
+        MoveEndDown(outline, rd(double(info.fScaleY) * info.nOutForPrint[CDC_BOTTOM]));
         return MSG_SUCCESS;
     }
     QM_LOG(STEPS, "cdcsCSCropDeskew\n");

@@ -219,6 +219,18 @@ void MoveOut(Points &borders, const PerBorder<int> &distances)
     borders[CDC_BOTTOM].y += distances[CDC_BOTTOM];
 }
 
+// Moves the whole page to the print instead, which keeps its size.
+PerBorder<int> AsMove(const PerBorder<int> &reach)
+{
+    const int dx = reach[CDC_RIGHT] - reach[CDC_LEFT], dy = reach[CDC_BOTTOM] - reach[CDC_TOP];
+    return {-dy, -dx, dx, dy}; // as the borders are numbered
+}
+
+bool IsMove(const PerBorder<int> &distances)
+{
+    return distances[CDC_TOP] == -distances[CDC_BOTTOM] && distances[CDC_LEFT] == -distances[CDC_RIGHT];
+}
+
 // Sets nOutForPrint for a page that would be cut at these borders.
 void FindPrintOutside(PageGeometry &page, const Points &cut)
 {
@@ -229,6 +241,16 @@ void FindPrintOutside(PageGeometry &page, const Points &cut)
     const bool bHidden = cdcIsPaperHidden(bank.info, backing, cut);
     if (bHidden || (bank.TakesAfterFront() && bank.front.bPaperHidden))
         bank.info.nOutForPrint = cdcReachOfPrint(bank.info, backing, cut, page.search.slant);
+    if (bank.TakesAfterFront() && bank.info.nOutForPrint != PerBorder<int>()) {
+        const PerBorder<int> move = AsMove(bank.info.nOutForPrint);
+        PerBorder<int> clear = move; // print on the far side needs room too
+        for (int &nDistance : clear)
+            nDistance -= nDistance < 0 ? CDC_PRINT_ROOM : 0;
+        Points moved = cut;
+        MoveOut(moved, clear);
+        if (cdcReachOfPrint(bank.info, backing, moved, page.search.slant) == PerBorder<int>())
+            bank.info.nOutForPrint = move;
+    }
     if (bank.LeavesCutForRear())
         bank.front.bPaperHidden = bHidden;
 }
@@ -421,8 +443,8 @@ void cdcKeepPrint(CDCStateBank &bank)
         bank.front.nOutForPrint = info.nOutForPrint;
         MoveOut(bank.front.outline.borders, info.nOutForPrint);
     }
-    // A rear with print where its front has none gets a size of its own.
-    info.DoCropReferFront &= !bank.in.IsRearSide;
+    // A rear whose print does not fit into the size of its front gets a size of its own.
+    info.DoCropReferFront &= !bank.in.IsRearSide || IsMove(info.nOutForPrint);
 }
 
 int FinishOwnBorders(PageGeometry &page)
@@ -467,8 +489,12 @@ void MirrorFrontBorders(PageGeometry &page)
         info.nBorderPos[border] = InSamples(info, info.nCutPos[border]);
     FindPrintOutside(page, info.nBorderPos);
     cdcKeepPrint(page.bank);
-    if (!info.DoCropReferFront)
-        for (const CDCBorder border : CDC_BORDERS)
+    const int dx = rd(double(info.fScaleX) * info.nOutForPrint[CDC_RIGHT]),
+              dy = rd(double(info.fScaleY) * info.nOutForPrint[CDC_BOTTOM]);
+    for (const CDCBorder border : CDC_BORDERS)
+        if (info.DoCropReferFront)
+            info.nCutPos[border] = {info.nCutPos[border].x + dx, info.nCutPos[border].y + dy};
+        else
             info.nCutPos[border] = InSource(info, info.nBorderPos[border]);
     AskForBottomCorner(page);
 }

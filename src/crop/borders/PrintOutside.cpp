@@ -19,7 +19,6 @@ namespace
 
 constexpr int PATCH_REACH = 4, LEAST_PATCH = 12; // samples: round one of them, and of ink among these
 constexpr int SHADOW_REACH = 10;                 // samples outside a border
-constexpr int ROOM = 8; // samples left round the print: drivers crop another 0.75 mm, and clean a millimetre of edge
 
 struct OutsideSearch {
     ConstPage luminance, edges;
@@ -134,7 +133,7 @@ PerBorder<int> cdcReachOfPrint(const CDCSamples &samples, const CDCBacking &back
             search.LookAt(y, xTo, nWidth, reach);
         }
     for (int &nReach : reach)
-        nReach += nReach > 0 ? ROOM : 0;
+        nReach += nReach > 0 ? CDC_PRINT_ROOM : 0;
     return reach;
 }
 } // namespace crop

@@ -5,6 +5,9 @@
 
 namespace crop
 {
+// Samples left round the print: drivers crop another 0.75 mm, and clean a millimetre of edge.
+constexpr int CDC_PRINT_ROOM = 8;
+
 // Whether the paper between these borders is as light as the backing, so that its edges leave no marks.
 bool cdcIsPaperHidden(const CDCSamples &samples, const CDCBacking &backing, const PerBorder<SamplePoint> &borders);
 

@@ -32,12 +32,16 @@ DrawnPage Text(int x, int y, int nWidth, int nHeight)
     return DrawnPage(WIDTH, HEIGHT, Format::GRAY, WHITE, DPI).Print(x, y, nWidth, nHeight);
 }
 
-void ExpectAllInk(const DrawnPage &scan)
+void ExpectAllInkOn(const Cropped &cropped, const DrawnPage &scan)
 {
-    const Cropped cropped = Crop(scan);
     ASSERT_EQ(cropped.outcome, SUCCESS);
     EXPECT_NEAR(double(InkOn(cropped.page)) / double(InkOn(scan)), 1, 0.01);
     EXPECT_LT(cropped.page.Width(), scan.Width() - 40); // and it is cropped
+}
+
+void ExpectAllInk(const DrawnPage &scan)
+{
+    ExpectAllInkOn(Crop(scan), scan);
 }
 } // namespace
 
@@ -62,6 +66,17 @@ TEST_P(WhitePaper, KeepsThePrintOfARearWhereItsFrontHasNone)
 {
     ExpectAllInk(ScanOfWhite(Text(200, 200, 400, 300), 0, 1, DUPLEX));
     ExpectAllInk(ScanOfWhite(Text(60, 60, 680, 880), 0, 2, DUPLEX));
+}
+
+TEST_P(WhitePaper, KeepsTheSizeOfTheFrontWhereThePrintOfTheRearFitsIntoIt)
+{
+    const DrawnPage front = ScanOfWhite(Text(100, 100, 600, 800), 0, 1, DUPLEX);
+    const DrawnPage rear = ScanOfWhite(Text(190, 100, 580, 800), 0, 2, DUPLEX); // half an inch to the right
+    const Cropped first = Crop(front), second = Crop(rear);
+    ExpectAllInkOn(first, front);
+    ExpectAllInkOn(second, rear);
+    EXPECT_EQ(second.page.Width(), first.page.Width());
+    EXPECT_EQ(second.page.Height(), first.page.Height());
 }
 
 // In one stream of lines, where the end of a sheet shows above the next one.
