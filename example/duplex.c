@@ -100,13 +100,20 @@ static int Crop(const Scan *pScan, Scan *pNext, NIDATA *pNi, uint8_t **ppPage)
     return 1;
 }
 
-/* A page that cannot be judged is kept. */
-static int IsBlank(const uint8_t *pPage, NIDATA *pNi)
+static int CountsAsBlank(const uint8_t *pPage, NIDATA *pNi, uint32_t unRefBlankSize)
 {
     int32_t lStatus = 0;
     pNi->InImage.BackgroundColor = 0; /* no light backing is left round the page that could pass for paper */
     pNi->OutImage.BlankThreshold = 50;
+    pNi->OutImage.RefBlankSize = unRefBlankSize;
     return BlankPageDetection(pPage, NULL, pNi, NULL, &lStatus) == 0 && lStatus == SS_BLANKPAGE;
+}
+
+/* By its edges a photo or a lone page number can pass for blank, but not by its size in Group 4. A page that cannot be
+ * judged is kept. */
+static int IsBlank(const uint8_t *pPage, NIDATA *pNi)
+{
+    return CountsAsBlank(pPage, pNi, 0) && CountsAsBlank(pPage, pNi, pNi->InImage.Line / 8 + 256);
 }
 
 static int TurnUpright(uint8_t **ppPage, NIDATA *pNi)
