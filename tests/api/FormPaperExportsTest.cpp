@@ -173,6 +173,7 @@ TEST_F(FormPaper, CutsASideOnlyWhereThePaperEnds)
         scan.ni.OutImage.ContFormPaper = FORMPAPER_CUT_AT_PERFORATION;
         FormDriver driver{.lHolesNum = 0};
         EXPECT_EQ(driver.Stream(scan, 64), SUCCESS);
+        EXPECT_EQ(driver.pages.size(), 4u);
         for (const DrawnPage &page : driver.pages)
             EXPECT_NEAR(page.Width(), c.nWidth, 4);
     }

@@ -219,11 +219,19 @@ void MoveOut(Points &borders, const PerBorder<int> &distances)
     borders[CDC_BOTTOM].y += distances[CDC_BOTTOM];
 }
 
-// Moves the whole page to the print instead, which keeps its size.
-PerBorder<int> AsMove(const PerBorder<int> &reach)
+// What a rear needs whose borders must reach so far out: mostly its window lies beside the print, and only moves there.
+// So it keeps the size of its front, unless the print does not fit into that.
+PerBorder<int> MoveIfThatIsEnough(const PageGeometry &page, Points cut, const PerBorder<int> &reach)
 {
     const int dx = reach[CDC_RIGHT] - reach[CDC_LEFT], dy = reach[CDC_BOTTOM] - reach[CDC_TOP];
-    return {-dy, -dx, dx, dy}; // as the borders are numbered
+    const PerBorder<int> move = {-dy, -dx, dx, dy}; // top, left, right, bottom
+    PerBorder<int> clear = move;
+    for (int &nDistance : clear) // print on the far side needs room too
+        nDistance -= nDistance < 0 ? CDC_PRINT_ROOM : 0;
+    MoveOut(cut, clear);
+    const bool bEnough =
+        cdcReachOfPrint(page.bank.info, page.bank.Backing(), cut, page.search.slant) == PerBorder<int>();
+    return bEnough ? move : reach;
 }
 
 bool IsMove(const PerBorder<int> &distances)
@@ -241,16 +249,8 @@ void FindPrintOutside(PageGeometry &page, const Points &cut)
     const bool bHidden = cdcIsPaperHidden(bank.info, backing, cut);
     if (bHidden || (bank.TakesAfterFront() && bank.front.bPaperHidden))
         bank.info.nOutForPrint = cdcReachOfPrint(bank.info, backing, cut, page.search.slant);
-    if (bank.TakesAfterFront() && bank.info.nOutForPrint != PerBorder<int>()) {
-        const PerBorder<int> move = AsMove(bank.info.nOutForPrint);
-        PerBorder<int> clear = move; // print on the far side needs room too
-        for (int &nDistance : clear)
-            nDistance -= nDistance < 0 ? CDC_PRINT_ROOM : 0;
-        Points moved = cut;
-        MoveOut(moved, clear);
-        if (cdcReachOfPrint(bank.info, backing, moved, page.search.slant) == PerBorder<int>())
-            bank.info.nOutForPrint = move;
-    }
+    if (bank.TakesAfterFront() && bank.info.nOutForPrint != PerBorder<int>())
+        bank.info.nOutForPrint = MoveIfThatIsEnough(page, cut, bank.info.nOutForPrint);
     if (bank.LeavesCutForRear())
         bank.front.bPaperHidden = bHidden;
 }
