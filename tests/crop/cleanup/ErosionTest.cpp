@@ -139,6 +139,35 @@ TEST(DarkBorders, AreToldFromPrintByTheirShape)
     }
 }
 
+// The border is deeper than it may be, so what lies behind it decides.
+TEST(DarkBorders, EndInPaperWhereTheyAreDeep)
+{
+    DrawnPage band = Sheet().Fill(0, 0, WIDTH, 90, 90), slanted = Sheet(), corner = Sheet();
+    for (int x = 60; x < WIDTH - 60; x += 14)
+        band.Fill(x, 24, 5, 12, 240).Fill(x + 5, 24, 5, 2, 240);
+    for (int x = 0; x < WIDTH; ++x)
+        slanted.Fill(x, 0, 1, 10 + x / 30, SHADOW);
+    for (int x = 0; x < 80; ++x)
+        corner.Fill(x, 0, 1, 80 - x, SHADOW);
+    const struct {
+        const char *szName;
+        DrawnPage page;
+        int x, nPainted;
+    } CASES[] = {
+        {"a band with light print", band, 300, 0},
+        {"a dark picture", Sheet().Fill(200, 0, 200, 300, 90), 300, 0},
+        {"backing above a slanted sheet", slanted, 450, 27},
+        {"the same above a picture", DrawnPage(slanted).Fill(20, 40, WIDTH - 40, 300, 60), 450, 27},
+        {"a missing corner", corner, 45, 33},
+    };
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage page = c.page;
+        ASSERT_EQ(cdcErodeDarkBorder(page.View(), DPI, Marking()), MSG_SUCCESS);
+        EXPECT_EQ(MarkedFromTop(page, c.x), c.nPainted);
+    }
+}
+
 TEST(DarkBorders, ColouredBandsAndDarkStripsAreTheDocument)
 {
     for (DrawnPage page : {Sheet().Fill(0, 0, WIDTH, 6, {10, 10, 150}), Sheet().Fill(0, 0, WIDTH, 30, SHADOW)}) {

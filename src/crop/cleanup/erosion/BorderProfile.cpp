@@ -196,14 +196,44 @@ void Smooth(const Profiles &p)
     }
 }
 
-void BridgeDeepRuns(const Profiles &p)
+// Whether a strip of paper lies close behind the dark, in half of the places at least. On a dark band with light print
+// the letters look like such a strip, but they are not so many.
+bool HasPaperBehind(const Profiles &p, int nFirst, int nLast)
+{
+    const int nStrip = p.side.Inward(0.04);
+    int nPlaces = 0;
+    for (int i = nFirst; i <= nLast; ++i) {
+        const int nEnd = std::min(p.pnWork[i] + p.nOverdepth, p.side.view.nDepth);
+        int nLight = 0;
+        for (int k = p.pnWork[i]; k < nEnd && nLight < nStrip; ++k)
+            nLight = LevelAt(p.side.view, i, k) < p.side.nThreshold ? 0 : nLight + 1;
+        nPlaces += nLight == nStrip;
+    }
+    return 2 * nPlaces >= nLast - nFirst + 1;
+}
+
+// Whether a long deep run is the document's own: a photo, or a dark band. A border ends in paper or, where a corner is
+// missing, runs out as a wedge.
+bool IsDocument(const Profiles &p, int nFirst, int nLast)
+{
+    const bool bWedge = p.pnWedge[nFirst - 1] > 0 || p.pnWedge[nLast + 1] > 0;
+    const bool bCorner = bWedge && nLast - nFirst + 1 < p.side.nDpiAlong;
+    return !bCorner && !HasPaperBehind(p, nFirst, nLast);
+}
+
+// Short ones are bridged. Long ones stay, unless they are the document.
+void SettleDeepRuns(const Profiles &p)
 {
     int *pnWork = p.pnWork;
     const auto isTooDeep = [&](int i) { return pnWork[i] > p.pnLimit[i]; };
     ForRuns(p.nLength, isTooDeep, [&](int nFirst, int nLast) {
         const int nCount = nLast - nFirst + 1;
-        if (nCount >= p.side.Along(0.6))
+        if (nCount >= p.side.Along(0.6)) {
+            if (IsDocument(p, nFirst, nLast))
+                for (int *pnProfile : {p.pnDepth, p.pnWork, p.pnWedge})
+                    std::fill(pnProfile + nFirst, pnProfile + nLast + 1, 0);
             return;
+        }
         const int nFrom = pnWork[nFirst - 1];
         const std::int64_t llRise = pnWork[nLast + 1] - nFrom;
         for (int i = nFirst; i <= nLast; ++i) {
@@ -238,7 +268,7 @@ void MeasureAndClean(const Profiles &p, int nLimitAlong)
     RemoveBumps(p);
     CapDepths(p);
     Smooth(p);
-    BridgeDeepRuns(p);
+    SettleDeepRuns(p);
     DropShortPieces(p);
 }
 
