@@ -18,12 +18,12 @@ void BM_CropReadOut(benchmark::State &state)
     const Format format = state.range(1) ? Format::RGB : Format::GRAY;
     const DrawnPage scan = ScanOf(DrawnPage(2480, 3508, format, 235).Print(200, 200, 2000, 3000), {.dAngle = 2.3});
     CDCRequest request;
-    CDCOptionFlags &options = request.settings.options;
-    request.settings.nIsFirstDoc = options.DoCrop = options.DoDeskew = options.IsPageMode = options.DoUseBackgroundLum =
-        true;
-    request.settings.lOrientationAngle = state.range(2) == TURNED ? 90 : 0;
-    options.DoSwitchBackground = state.range(2) == BACKING_SWITCHED;
-    request.settings.padding.DoPadColor = state.range(2) == PADDED_WITH_PAPER ? PAD_WITH_PAPER : PAD_WITH_COLOR;
+    CDCContSettings &settings = request.settings;
+    settings.nIsFirstDoc = settings.IsPageMode = settings.DoUseBackgroundLum = true;
+    settings.options.DoCrop = settings.options.DoDeskew = true;
+    settings.options.DoSwitchBackground = state.range(2) == BACKING_SWITCHED;
+    settings.lOrientationAngle = state.range(2) == TURNED ? 90 : 0;
+    settings.padding.DoPadColor = state.range(2) == PADDED_WITH_PAPER ? PAD_WITH_PAPER : PAD_WITH_COLOR;
     Result result;
     for (auto _ : state) {
         state.PauseTiming();

@@ -39,19 +39,17 @@ CDCContSettings SettingsOf(const DetectRequest &request)
 {
     CDCContSettings settings;
     settings.nIsFirstDoc = true;
-    settings.options = {.DoCrop = true,
-                        .DoDeskew = true,
-                        .IsPageMode = true,
-                        .IsNoOutput = true,
-                        .DoUseBackgroundLum = request.lEnableBGColor && request.lBGColor <= LIGHTEST_GUIDING_BACKING,
-                        .DoUseBackgroundChr = true,
-                        .DoDetectBGOnBottomOnly = request.lDoDetectBGOnBottomOnly,
-                        .DoFillBadPixels = request.lDoFillBadPixels};
+    settings.IsPageMode = true;
+    settings.DoUseBackgroundLum = request.lEnableBGColor && request.lBGColor <= LIGHTEST_GUIDING_BACKING;
+    settings.DoUseBackgroundChr = true;
+    settings.DoDetectBGOnBottomOnly = request.lDoDetectBGOnBottomOnly;
+    settings.options = {
+        .DoCrop = true, .DoDeskew = true, .IsNoOutput = true, .DoFillBadPixels = request.lDoFillBadPixels};
     QM_LOG(STEPS, "QMCDCSetDefaultBackgroundColor\n");
-    QMCDCSetDefaultBackgroundColor(settings.defaultBacking, request.lEnableBGColor, request.lBGColor,
+    QMCDCSetDefaultBackgroundColor(settings.options.defaultBacking, request.lEnableBGColor, request.lBGColor,
                                    request.lUserDefinedBGColor, request.lNonuniformBlackBG);
     QM_LOG(STEPS, "QMCDCSetDefaultBackgroundLumDiff\n");
-    QMCDCSetDefaultBackgroundLumDiff(settings.defaultBacking, request.lEnableBGLumDiff, request.lBGLumDiff);
+    QMCDCSetDefaultBackgroundLumDiff(settings.options.defaultBacking, request.lEnableBGLumDiff, request.lBGLumDiff);
     return settings;
 }
 

@@ -93,7 +93,7 @@ void NoteRequest(const Side &work)
         settings.options.DoCrop && settings.options.DoDeskew ? settings.options.DoErodeDarkBorder : 0;
     merge.dEdgeFill = {Inches(settings.lEdgeFill[CDC_TOP]), Inches(settings.lEdgeFill[CDC_LEFT]),
                        Inches(settings.lEdgeFill[CDC_RIGHT]), Inches(settings.lEdgeFill[CDC_BOTTOM])};
-    merge.dEdgeFillBGFactorScale = settings.dEdgeFillBGFactorScale;
+    merge.dEdgeFillBGFactorScale = settings.options.dEdgeFillBGFactorScale;
 }
 
 // ---- The merge, once it is known whether the side lies in a sheet
@@ -148,17 +148,17 @@ CDCContSettings EngineSettingsOf(const Side &work)
 {
     CDCContSettings settings = work.settings;
     settings.lOrientationAngle = 0; // both come in when the window is set anew
-    settings.options.DoCropWithinImage = false;
+    settings.options.nDoCropWithinImage = false;
     settings.DoRoughCropForCS = AsksForBar(work.model.CSType);
     if (work.IsNotTopAligned())
-        settings.options.DoUseBackgroundLum = settings.options.doGetBackgroundRegionEdge = true;
+        settings.DoUseBackgroundLum = settings.doGetBackgroundRegionEdge = true;
     return settings;
 }
 
 // Whether there is one.
 bool FindOutline(Side &work)
 {
-    const CDCOptionFlags &options = work.settings.options;
+    const CDCPageOptions &options = work.settings.options;
     const bool bRear = work.side.nIsRearSide;
     if (!options.DoCrop && !options.DoDeskew && !options.DoSwitchBackground) {
         cdcDeletePage(work.bank);
@@ -259,7 +259,7 @@ int FindDocument(const Side &work, const SheetPattern &seen, CDCSideResults &out
     }
     QM_LOG(STEPS, "cdcsCSCropDeskew\n");
     const DocumentInSheet document = cdcsCSCropDeskew(work.bank, SheetCropOf(work, seen));
-    const int nBelowPage = work.settings.options.IsPageMode ? 0 : rd(work.resolution.nY * document.dExtraLength);
+    const int nBelowPage = work.settings.IsPageMode ? 0 : rd(work.resolution.nY * document.dExtraLength);
     MoveEndDown(outline, nBelowPage + rd(work.resolution.nY * SHEET_END));
     return document.nMessage;
 }
@@ -448,7 +448,7 @@ CDCContResult QMCarrierSheet_2D(const CDCSSettings &sheet, const CDCContSettings
     const int nMessage = scope.Out(Analyse(work));
     CDCContResult &result = work.result;
     result.nMessage = nMessage;
-    if (settings.options.IsPageMode)
+    if (settings.IsPageMode)
         result.nRequestLines = 0;
     if (nMessage < MSG_SUCCESS)
         return {nMessage, result.nBadPixels, result.fSkewedAngle, 0, {}};

@@ -22,14 +22,13 @@ double Inches(int lLength)
 
 CDCTunedOptions OptionsAsGiven(const CDCContSettings &settings, const CDCContSideSettings &side)
 {
-    const CDCOptionFlags &flags = settings.options;
-    return {.IsPageMode = flags.IsPageMode,
-            .DoUseBackgroundLum = flags.DoUseBackgroundLum,
-            .DoUseBackgroundChr = flags.DoUseBackgroundChr,
-            .DisableDetectBadPixels = !flags.DoFillBadPixels,
-            .DoFillBadPixels = flags.DoFillBadPixels,
-            .DoDetectCornerTop = !flags.DisableCropWithCornersT,
-            .DoDetectCornerBottom = !flags.DisableCropWithCornersB,
+    return {.IsPageMode = settings.IsPageMode,
+            .DoUseBackgroundLum = settings.DoUseBackgroundLum,
+            .DoUseBackgroundChr = settings.DoUseBackgroundChr,
+            .DisableDetectBadPixels = !settings.options.DoFillBadPixels,
+            .DoFillBadPixels = settings.options.DoFillBadPixels,
+            .DoDetectCornerTop = !settings.DisableCropWithCornersT,
+            .DoDetectCornerBottom = !settings.DisableCropWithCornersB,
             .DetectSideRange = std::max(Inches(side.lDetectSideRange), CDC_USUAL_SIDE_RANGE)};
 }
 
@@ -42,23 +41,15 @@ bool LacksFront(const CDCStateBank &bank, const CDCContSideSettings &side)
 CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
 {
     const CDCContSettings &given = page.settings;
-    const CDCOptionFlags &flags = given.options;
-    CDCPageSettings settings;
-    settings.defaultBacking = given.defaultBacking;
-    settings.AdaptiveMode = given.nAdaptiveMode;
-    settings.DoCrop = flags.DoCrop;
-    settings.DoDeskew = flags.DoDeskew;
+    CDCPageSettings settings{given.options};
     settings.nDoCropWithinImage = cdcCropsWithinImage(given, DRIVER);
-    settings.DoSwitchBackground = flags.DoSwitchBackground;
-    settings.DoKeepShadow = flags.DoKeepShadow;
-    settings.IsNoOutput = flags.IsNoOutput;
-    settings.DoCropReferFront = flags.DoCropReferFront && !LacksFront(bank, page.side);
-    settings.DoDeskewReferFront = flags.DoDeskewReferFront;
+    settings.DoCropReferFront &= !LacksFront(bank, page.side);
     settings.DisableDetectBadPixels = page.options.DisableDetectBadPixels;
     settings.DoFillBadPixels = page.options.DoFillBadPixels;
-    settings.DoFillCalibrationLine = flags.DoFillCalibrationLine;
-    settings.DoErodeDarkBorder = flags.DoCrop && flags.DoDeskew ? flags.DoErodeDarkBorder : 0;
-    settings.dEdgeFillBGFactorScale = given.dEdgeFillBGFactorScale;
+    if (!settings.DoCrop || !settings.DoDeskew)
+        settings.DoErodeDarkBorder = 0;
+    if (!settings.doDetectDocCutCorners)
+        settings.dCutCornersShortSideLength = 0;
     for (const CDCBorder border : CDC_BORDERS) {
         settings.nNoShadow[border] = page.side.lShadow[border] == 0;
         settings.Shadow[border] = Inches(page.side.lShadow[border]);
@@ -67,13 +58,6 @@ CDCPageSettings PageSettingsOf(const CDCStateBank &bank, const CDCPage &page)
     }
     settings.dExtraCropCompensationDocMax = Inches(given.lExtraCropCompensationDocMax);
     settings.dExtraCropCompensation = Inches(given.lExtraCropCompensation);
-    settings.DetectDocType = given.nDocTypeCode;
-    settings.DetectDocLong = given.DetectDocLong;
-    settings.DetectDocShort = given.DetectDocShort;
-    settings.DetectDocBorderL = given.DetectDocBorderL;
-    settings.DetectDocBorderS = given.DetectDocBorderS;
-    settings.doDetectDocCutCorners = flags.doDetectDocCutCorners;
-    settings.dCutCornersShortSideLength = flags.doDetectDocCutCorners ? given.dCutCornersShortSideLength : 0;
     return settings;
 }
 
@@ -84,7 +68,7 @@ CDCScanInfo ScanInfoOf(const CDCStateBank &bank, const CDCPage &page)
             .IsPageMode = page.options.IsPageMode,
             .DoUseBackgroundLum = page.options.DoUseBackgroundLum,
             .DoUseBackgroundChr = page.options.DoUseBackgroundChr,
-            .doGetBackgroundRegionEdge = page.settings.options.doGetBackgroundRegionEdge,
+            .doGetBackgroundRegionEdge = page.settings.doGetBackgroundRegionEdge,
             .resolution = page.resolution,
             .SzEOPGap = Inches(page.settings.lEOPGap),
             .dExtraCropDarkBorder = Inches(page.settings.lExtraCropDarkBorder)};
@@ -185,10 +169,10 @@ int Analyse(CDCStateBank &bank, CDCPage &page, CDCContResult &result)
                    .DoRoughCropForCS = settings.DoRoughCropForCS,
                    .IsRearSide = page.side.nIsRearSide};
     page.options = OptionsAsGiven(settings, page.side);
-    const bool bMayBePadded = settings.options.IsPageMode && !page.side.nIsDummyImage;
-    page.area = bMayBePadded
-                    ? cdcDetectScanArea(page.rows, page.resolution, settings.defaultBacking.DefaultBackgroundColor)
-                    : ScanArea{0, page.rows.nHeight};
+    const bool bMayBePadded = settings.IsPageMode && !page.side.nIsDummyImage;
+    page.area = bMayBePadded ? cdcDetectScanArea(page.rows, page.resolution,
+                                                 settings.options.defaultBacking.DefaultBackgroundColor)
+                             : ScanArea{0, page.rows.nHeight};
     if (cdcCheckPageSize(page.ScannedRows(), page.resolution) == MSG_NOTSUPPORT)
         return cdcWrongParameters(LOG_HERE, MSG_NOTSUPPORT);
 
@@ -211,10 +195,10 @@ bool cdcContinuesRun(const CDCStateBank &bank, bool IsRearSide, int nWidth, Form
 
 bool cdcCropsWithinImage(const CDCContSettings &settings, const char *szEntry)
 {
-    const CDCOptionFlags &flags = settings.options;
-    if (!flags.DoCropWithinImage || !flags.DoCrop || flags.DoDeskew)
+    const CDCPageOptions &options = settings.options;
+    if (!options.nDoCropWithinImage || !options.DoCrop || options.DoDeskew)
         return false;
-    const bool bCard = settings.nDocTypeCode & CDCLFS_TaiwanID;
+    const bool bCard = options.DetectDocType & CDCLFS_TaiwanID;
     if (bCard)
         QM_LOG_AS(LOG_API, szEntry,
                   "Warning!! Disable DoCropWithinImage mode because of Taiwan ID card recognition.\n");

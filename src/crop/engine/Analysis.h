@@ -5,43 +5,26 @@
 
 namespace crop
 {
-struct CDCOptionFlags {
-    bool DoCrop = false, DoDeskew = false;
-    bool DoCropWithinImage = false; // counts with DoCrop and without DoDeskew
-    bool DoCropReferFront = false, DoDeskewReferFront = false;
-    bool DisableCropWithCornersT = false, DisableCropWithCornersB = false;
-    bool DoKeepShadow = false, DoSwitchBackground = false;
-    bool IsPageMode = false; // the page is whole: nothing of it comes before or after
-    bool IsNoOutput = false;
-    bool DoUseBackgroundLum = false, DoUseBackgroundChr = false;
-    bool DoDetectBGOnBottomOnly = false;
-    bool doGetBackgroundRegionEdge = false;
-    bool DoFillBadPixels = false, DoFillCalibrationLine = false;
-    bool doDetectDocCutCorners = false;
-    int DoErodeDarkBorder = 0; // a DARK_BORDERS_ mode; counts with DoCrop and DoDeskew
-};
-
 constexpr int CDC_LEAST_RESOLUTION = 50;
 constexpr int CDC_RESOLUTION_UNIT = 300; // lengths whose names begin with "l" are in these units per inch
 
 struct CDCContSettings {
     std::uint16_t wVID = 0, wPID = 0;
-    bool nAdaptiveMode = false;
     bool nIsFirstDoc = false; // the page begins a run
-    CDCOptionFlags options;
+    bool IsPageMode = false;  // the page is whole: nothing of it comes before or after
+    bool DisableCropWithCornersT = false, DisableCropWithCornersB = false;
+    bool DoUseBackgroundLum = false, DoUseBackgroundChr = false;
+    bool DoDetectBGOnBottomOnly = false;
+    bool doGetBackgroundRegionEdge = false;
+    CDCPageOptions options;
     int lEOPGap = 0; // between two sheets
-    CDCDefaultBacking defaultBacking;
     CDCPadding padding;
     int lOrientationAngle = 0; // the output is turned by the nearest right angle
     int lExtraCropDarkBorder = 0;
     PerBorder<int> lExtraCrop = {}; // positive widens
     int lExtraCropCompensationDocMax = 0, lExtraCropCompensation = 0;
     bool DoRoughCrop = false, DoRoughCropForCS = false;
-    PerBorder<int> lEdgeFill = {};     // how deep dark borders are eroded
-    double dEdgeFillBGFactorScale = 1; // and how much counts as dark: as from cdcEdgeFillBGFactorScale
-    int nDocTypeCode = 0;              // a CDCLFS_ code
-    double DetectDocLong = 0, DetectDocShort = 0, DetectDocBorderL = 0, DetectDocBorderS = 0; // inches
-    double dCutCornersShortSideLength = 0;
+    PerBorder<int> lEdgeFill = {}; // how deep dark borders are eroded
 };
 
 struct CDCContSideSettings {

@@ -13,22 +13,23 @@ constexpr char ROWS_ENTRY[] = "cdcCropDeskewCont_2D"; // in the log
 void LogModes(const CDCRequest &request, const char *szEntry)
 {
     const auto &[given, side, backing] = request;
-    const CDCOptionFlags &flags = given.options;
+    const CDCPageOptions &options = given.options;
     QM_LOG_AS(LOG_STEP, szEntry, "In: wVID=0x%4x\n", given.wVID);
     QM_LOG_AS(LOG_STEP, szEntry, "In: wPID=0x%4x\n", given.wPID);
-    QM_LOG_VALUES(
-        LOG_STEP, szEntry, "In", LOGGED_FIELD(side, nIsRearSide), LOGGED_FIELD(given, nAdaptiveMode),
-        LOGGED_FIELD(given, nIsFirstDoc), {"nDoCropping", flags.DoCrop}, {"nDoCropReferFront", flags.DoCropReferFront},
-        {"nDoCropWithinImage", flags.DoCropWithinImage}, {"nDisableCropWithCornersT", flags.DisableCropWithCornersT},
-        {"nDisableCropWithCornersB", flags.DisableCropWithCornersB}, {"nDoDeskewing", flags.DoDeskew},
-        {"nDoDeskewReferFront", flags.DoDeskewReferFront}, {"nDoKeepShadow", flags.DoKeepShadow},
-        {"nDoSwitchBackground", flags.DoSwitchBackground}, {"nDoSetPaddedColor", given.padding.DoPadColor},
-        {"nDoFillBadPixels", flags.DoFillBadPixels}, {"nDoErodeDarkBorder", flags.DoErodeDarkBorder},
-        {"nDetectDocType", given.nDocTypeCode}, {"nIsPageMode", flags.IsPageMode}, LOGGED_FIELD(side, nIsDummyImage),
-        LOGGED_FIELD(backing, nEnableBGColor), LOGGED_FIELD(backing, nBGColor),
-        LOGGED_FIELD(backing, nUserDefinedBGColor), LOGGED_FIELD(backing, nNonuniformBlackBG),
-        {"nDoUseBackgroundLum", flags.DoUseBackgroundLum}, {"nDoUseBackgroundChr", flags.DoUseBackgroundChr},
-        LOGGED_FIELD(side, nDisableUseBackground), {"nDoDetectBGOnBottomOnly", flags.DoDetectBGOnBottomOnly});
+    QM_LOG_VALUES(LOG_STEP, szEntry, "In", LOGGED_FIELD(side, nIsRearSide), {"nAdaptiveMode", options.AdaptiveMode},
+                  LOGGED_FIELD(given, nIsFirstDoc), {"nDoCropping", options.DoCrop},
+                  {"nDoCropReferFront", options.DoCropReferFront}, LOGGED_FIELD(options, nDoCropWithinImage),
+                  {"nDisableCropWithCornersT", given.DisableCropWithCornersT},
+                  {"nDisableCropWithCornersB", given.DisableCropWithCornersB}, {"nDoDeskewing", options.DoDeskew},
+                  {"nDoDeskewReferFront", options.DoDeskewReferFront}, {"nDoKeepShadow", options.DoKeepShadow},
+                  {"nDoSwitchBackground", options.DoSwitchBackground}, {"nDoSetPaddedColor", given.padding.DoPadColor},
+                  {"nDoFillBadPixels", options.DoFillBadPixels}, {"nDoErodeDarkBorder", options.DoErodeDarkBorder},
+                  {"nDetectDocType", options.DetectDocType}, {"nIsPageMode", given.IsPageMode},
+                  LOGGED_FIELD(side, nIsDummyImage), LOGGED_FIELD(backing, nEnableBGColor),
+                  LOGGED_FIELD(backing, nBGColor), LOGGED_FIELD(backing, nUserDefinedBGColor),
+                  LOGGED_FIELD(backing, nNonuniformBlackBG), {"nDoUseBackgroundLum", given.DoUseBackgroundLum},
+                  {"nDoUseBackgroundChr", given.DoUseBackgroundChr}, LOGGED_FIELD(side, nDisableUseBackground),
+                  {"nDoDetectBGOnBottomOnly", given.DoDetectBGOnBottomOnly});
 }
 
 void LogLengths(const CDCRequest &request, const char *szEntry)
@@ -88,14 +89,14 @@ Outcome cdcCheckPage(const ConstPage &page, Resolution resolution)
 
 void cdcCompleteRequest(CDCRequest &request, const char *szEntry)
 {
-    request.settings.options.IsPageMode |= cdcGetCDCPageMode();
+    request.settings.IsPageMode |= cdcGetCDCPageMode();
     request.settings.options.DoSwitchBackground |= cdcGetSwitchBgMode();
     LogModes(request, szEntry);
     LogLengths(request, szEntry);
     request.settings.lEOPGap = GAP_BETWEEN_SHEETS;
     request.settings.options.DoFillCalibrationLine = true;
     const CDCNamedBacking &named = request.backing;
-    QMCDCSetDefaultBackgroundColor(request.settings.defaultBacking, named.nEnableBGColor, named.nBGColor,
+    QMCDCSetDefaultBackgroundColor(request.settings.options.defaultBacking, named.nEnableBGColor, named.nBGColor,
                                    named.nUserDefinedBGColor, named.nNonuniformBlackBG);
 }
 

@@ -147,27 +147,19 @@ constexpr int DARK_BORDERS_CUT_UNLESS_NAMED = 4;  // cut off, except where the c
 constexpr int DARK_BORDERS_TORN = 5;              // painted over, however ragged they are
 constexpr int DARK_BORDERS_TORN_IN_DOC_COLOR = 6; // no different from DARK_BORDERS_IN_DOC_COLOR
 
-// What is asked for the page in hand.
-struct CDCPageSettings {
-    CDCDefaultBacking defaultBacking;
+// What a request asks for a page, and the engine takes over as it is.
+struct CDCPageOptions {
+    CDCDefaultBacking defaultBacking = {};
     bool AdaptiveMode = false;
     bool DoCrop = false, DoDeskew = false;
-    bool nDoCropWithinImage = false; // never with DoDeskew
-    bool DoSwitchBackground = false;
-    bool DoKeepShadow = false;
-    bool IsNoOutput = false;                                   // analysis only
+    bool nDoCropWithinImage = false;                           // counts with DoCrop and without DoDeskew
     bool DoCropReferFront = false, DoDeskewReferFront = false; // the rear takes these from the front
-    bool DisableDetectBadPixels = false, DoFillBadPixels = false;
-    bool DoFillCalibrationLine = false;
-    int DoErodeDarkBorder = 0;         // a DARK_BORDERS_ mode
+    bool DoKeepShadow = false, DoSwitchBackground = false;
+    bool IsNoOutput = false; // analysis only
+    bool DoFillBadPixels = false, DoFillCalibrationLine = false;
+    int DoErodeDarkBorder = 0;         // a DARK_BORDERS_ mode; counts with DoCrop and DoDeskew
     double dEdgeFillBGFactorScale = 1; // as from cdcEdgeFillBGFactorScale
-    PerBorder<bool> nNoShadow = {};    // the caller has given no width for the shadow, so it is measured
-    bool nDoGetROI = false;            // the backing is to be switched, so the region plane must show the document
-    PerBorder<double> ExtraCrop = {};  // positive widens
-    PerBorder<double> Shadow = {}, EdgeFill = {};
-    double dExtraCropCompensationDocMax = 0; // documents shorter than this
-    double dExtraCropCompensation = 0;       // are widened by so much, -0.5 to 0.5
-    int DetectDocType = 0;                   // 1 a card of fixed size, 3 such a card with a border
+    int DetectDocType = 0;             // 1 a card of fixed size, 3 such a card with a border
     double DetectDocLong = 0, DetectDocShort = 0, DetectDocBorderL = 0, DetectDocBorderS = 0;
     bool doDetectDocCutCorners = false;
     double dCutCornersShortSideLength = 0;
@@ -178,6 +170,17 @@ struct CDCPageSettings {
     }
     bool SeeksCard() const { return DetectDocType != 0 || (DetectDocLong > 0 && DetectDocShort > 0); }
     bool ErodesAtReadOut() const { return DoErodeDarkBorder > 0 && !CutsDarkBorders(); }
+};
+
+// The same for the page in hand, where an option that does not count is off; and what follows from other settings.
+struct CDCPageSettings : CDCPageOptions {
+    bool DisableDetectBadPixels = false;
+    bool nDoGetROI = false;           // the backing is to be switched, so the region plane must show the document
+    PerBorder<bool> nNoShadow = {};   // the caller has given no width for the shadow, so it is measured
+    PerBorder<double> ExtraCrop = {}; // positive widens
+    PerBorder<double> Shadow = {}, EdgeFill = {};
+    double dExtraCropCompensationDocMax = 0; // documents shorter than this
+    double dExtraCropCompensation = 0;       // are widened by so much, -0.5 to 0.5
 };
 
 // The page at CDC_SAMPLE_RESOLUTION with the used kept rows above it, and its edges. Samples have SampleHeight +

@@ -69,7 +69,7 @@ struct Measurement {
 
 Measurement MeasureBacking(CDCStateBank &bank, CDCPage &page)
 {
-    BackingSearch search{page.ScannedRows(), page.resolution, page.settings.defaultBacking};
+    BackingSearch search{page.ScannedRows(), page.resolution, page.settings.options.defaultBacking};
     const SourceRows &scanned = search.scanned;
     const int nBackingRows = std::min(rd(BACKING_DEPTH * page.resolution.nY), scanned.nHeight);
     const bool IsLinePair = cdcIsLinePairsBGImage(scanned.Rows(0, nBackingRows), page.resolution);
@@ -84,7 +84,7 @@ Measurement MeasureBacking(CDCStateBank &bank, CDCPage &page)
     if (IsLinePair) {
         TakeRows(search, false);
     } else {
-        FindBand(search, page.settings.options.DoDetectBGOnBottomOnly);
+        FindBand(search, page.settings.DoDetectBGOnBottomOnly);
         if (search.band.nMessage != MSG_SUCCESS)
             return {search.band.nMessage, search.band.bBlackDocument};
         backing = search.bandRoom.Region(0, 0, search.nBandWidth, search.band.nHeight);
@@ -148,7 +148,7 @@ int cdcStartRun(CDCStateBank &bank, CDCPage &page)
     const bool IsRearSide = page.side.nIsRearSide;
     cdcCheckModelBg(page.tuning, page.options);
     cdcResetInfo(bank, IsRearSide);
-    const CDCDefaultBacking &defaults = page.settings.defaultBacking;
+    const CDCDefaultBacking &defaults = page.settings.options.defaultBacking;
     CDCBacking &backing = bank.bg.side[IsRearSide];
     backing.BackgroundLumDiff = backing.BackgroundLumVDiff = defaults.nDefaultBGLumDiff;
     cdcEngine().finder = {};

@@ -42,11 +42,11 @@ void SetEdgeCleanup(const CropRequest &request, const CropSettings &settings, CD
     asked.padding.DoPadColor = PAD_WITH_PAPER;
     asked.options.DoErodeDarkBorder = bTorn || settings.bAutoTear ? DARK_BORDERS_TORN : DARK_BORDERS_PAINTED;
     const int nLevel = settings.edgeFillFactor.value_or(edges.nFactorLevel);
-    asked.dEdgeFillBGFactorScale = cdcEdgeFillBGFactorScale(nLevel);
+    asked.options.dEdgeFillBGFactorScale = cdcEdgeFillBGFactorScale(nLevel);
     QM_LOG(RUN,
            "EDGE_AUTOMODE: nDoErodeDarkBorder=%d, nAdaptiveModeEC=%d, nEnableEdgeFillBGFactorScale=%d, "
            "lEdgeFillBGFactorScale=%d\n",
-           asked.options.DoErodeDarkBorder, asked.nAdaptiveMode, settings.edgeFillFactor.has_value(), nLevel);
+           asked.options.DoErodeDarkBorder, asked.options.AdaptiveMode, settings.edgeFillFactor.has_value(), nLevel);
 }
 
 int CardTypeOf(const EdgeTreatment &edges, const CropSettings &settings)
@@ -56,24 +56,19 @@ int CardTypeOf(const EdgeTreatment &edges, const CropSettings &settings)
     return edges.Has(EDGE_TAIWANIDCARD) ? CDCLFS_TaiwanID : 0;
 }
 
-CDCOptionFlags OptionsOf(const CropRequest &request, const CropSettings &settings)
+CDCPageOptions OptionsOf(const CropRequest &request, const CropSettings &settings)
 {
-    const CropSideSettings &side = settings.side[request.place.bRearSide];
     const bool bRefersToFront = request.bCrop && request.place.bPaired;
-    return {.DoCrop = request.bCrop,
+    return {.AdaptiveMode = settings.bAdaptive || request.edges.nBacking >= ADAPTIVE_FROM_BACKING,
+            .DoCrop = request.bCrop,
             .DoDeskew = request.bDeskew,
-            .DoCropWithinImage = request.bWithinImage,
+            .nDoCropWithinImage = request.bWithinImage,
             .DoCropReferFront = bRefersToFront,
             .DoDeskewReferFront = bRefersToFront && request.bDeskew,
-            .DisableCropWithCornersT = side.bNoCornersTop,
-            .DisableCropWithCornersB = side.bNoCornersBottom,
             .DoKeepShadow = settings.bKeepShadow,
             .DoSwitchBackground = settings.bSwitchBackground || request.modes.bSwitchBackground,
-            .IsPageMode = settings.bPageMode || request.modes.bWholePage,
-            .DoUseBackgroundLum = settings.bUseBackgroundLum,
-            .DoUseBackgroundChr = settings.bUseBackgroundChr,
-            .DoDetectBGOnBottomOnly = (BackingTypeOf(request, settings) & BACKING_BOTTOMONLY) != 0,
-            .DoFillBadPixels = settings.bFillBadPixels};
+            .DoFillBadPixels = settings.bFillBadPixels,
+            .DetectDocType = CardTypeOf(request.edges, settings)};
 }
 } // namespace
 
@@ -85,11 +80,19 @@ PerBorder<int> InEngineUnits(const EdgeBands<int> &bands, Resolution resolution)
 
 CDCRequest EngineRequestOf(const CropRequest &request, const CropSettings &settings, bool bFirst)
 {
+    const PageInRun &place = request.place;
+    const CropSideSettings &ofSide = settings.side[place.bRearSide];
+    const unsigned unBackingType = BackingTypeOf(request, settings);
     CDCContSettings asked;
     asked.wPID = request.wPID;
     asked.wVID = request.wVID;
-    asked.nAdaptiveMode = settings.bAdaptive || request.edges.nBacking >= ADAPTIVE_FROM_BACKING;
     asked.nIsFirstDoc = bFirst;
+    asked.IsPageMode = settings.bPageMode || request.modes.bWholePage;
+    asked.DisableCropWithCornersT = ofSide.bNoCornersTop;
+    asked.DisableCropWithCornersB = ofSide.bNoCornersBottom;
+    asked.DoUseBackgroundLum = settings.bUseBackgroundLum;
+    asked.DoUseBackgroundChr = settings.bUseBackgroundChr;
+    asked.DoDetectBGOnBottomOnly = (unBackingType & BACKING_BOTTOMONLY) != 0;
     asked.options = OptionsOf(request, settings);
     asked.lOrientationAngle = request.nAngle;
     asked.lExtraCropDarkBorder = settings.lExtraCropDarkBorder;
@@ -98,15 +101,12 @@ CDCRequest EngineRequestOf(const CropRequest &request, const CropSettings &setti
         asked.lExtraCrop[border] += settings.lExtraCrop[border];
     asked.lExtraCropCompensationDocMax = settings.lExtraCropCompensationDocMax;
     asked.lExtraCropCompensation = settings.lExtraCropCompensation;
-    asked.nDocTypeCode = CardTypeOf(request.edges, settings);
     SetEdgeCleanup(request, settings, asked);
 
-    const PageInRun &place = request.place;
-    const unsigned unBackingType = BackingTypeOf(request, settings);
     const CDCContSideSettings side{.nIsRearSide = place.bRearSide,
                                    .nDisableUseBackground = (unBackingType & BACKING_NONUNIFORM) != 0,
-                                   .lShadow = settings.side[place.bRearSide].lShadow,
-                                   .lDetectSideRange = settings.side[place.bRearSide].lDetectSideRange,
+                                   .lShadow = ofSide.lShadow,
+                                   .lDetectSideRange = ofSide.lDetectSideRange,
                                    .nIsDummyImage = settings.bDummyImage,
                                    .nSheet = place.Sheet()};
     return {asked, side, NamedBackingOf(request.edges.nBacking, unBackingType)};

@@ -25,7 +25,7 @@ DrawnPage SkewedScan(Format format = Format::GRAY, const SheetOnBacking &how = {
 CDCPoint TopLeftCornerOn(const DrawnPage &scan)
 {
     CDCRequest request = EngineRequestOf(CropRequestOf(scan.ni, {}), {}, true);
-    request.settings.options.IsPageMode = true;
+    request.settings.IsPageMode = true;
     ResetCrop();
     return cdcCropDeskewCont(scan.View(), ResolutionOf(scan.ni), request).found.origin;
 }

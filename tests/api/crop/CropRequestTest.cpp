@@ -58,7 +58,7 @@ TEST(CropRequest, NamesOnlyABlackOrWhiteBacking)
         NIDATA ni = RecordAt(300, 300);
         ni.InImage.BackgroundColor = c.byLevel;
         EXPECT_EQ(RequestOf(ni).backing.nEnableBGColor, c.bNamed) << +c.byLevel;
-        EXPECT_EQ(RequestOf(ni).settings.nAdaptiveMode, c.bAdaptive) << +c.byLevel;
+        EXPECT_EQ(RequestOf(ni).settings.options.AdaptiveMode, c.bAdaptive) << +c.byLevel;
     }
 }
 
@@ -76,7 +76,7 @@ TEST(CropRequest, TellsErosionAndCardsFromTheEdgeModes)
         const CDCContSettings asked = RequestOf(ni).settings;
         EXPECT_EQ(asked.options.DoErodeDarkBorder, c.nErosion);
         EXPECT_EQ(asked.padding.DoPadColor, c.nPadding);
-        EXPECT_EQ(asked.nDocTypeCode, c.nCard);
+        EXPECT_EQ(asked.options.DetectDocType, c.nCard);
     }
 }
 

@@ -21,10 +21,10 @@ class SheetRecognition : public testing::Test
         ForgetBank();
         cdcEngine().nCDCUseCSBank = true;
         CDCRequest request;
-        CDCOptionFlags &options = request.settings.options;
-        options.DoCrop = options.DoDeskew = options.IsPageMode = true;
-        options.DoUseBackgroundLum = options.DoUseBackgroundChr = true;
-        request.settings.nIsFirstDoc = true;
+        CDCContSettings &settings = request.settings;
+        settings.nIsFirstDoc = settings.IsPageMode = true;
+        settings.DoUseBackgroundLum = settings.DoUseBackgroundChr = true;
+        settings.options.DoCrop = settings.options.DoDeskew = true;
         const CDCAnswer answer = cdcCropDeskewCont(scan.View(), ResolutionOf(scan.ni), request);
         ASSERT_EQ(answer.outcome, SUCCESS);
         sample = SampleOfSide(cdcEngine().carrierSheetBank, false);

@@ -95,13 +95,14 @@ TEST(KnownMaps, BackingSamplesEdgesAndAngleStayAsTheyAre)
     for (const KnownPage &c : PAGES) {
         SCOPED_TRACE(c.szName);
         const DrawnPage scan = Draw(c);
-        const CDCContSettings settings = {.nIsFirstDoc = true,
-                                          .options = {.IsPageMode = true,
-                                                      .DoUseBackgroundChr = true,
-                                                      .DoFillBadPixels = true,
-                                                      .DoFillCalibrationLine = true},
-                                          .defaultBacking = {.nDefaultIsNonuniformBlackBG = c.flaw == Flaw::BLOTCHES},
-                                          .padding = {}};
+        const CDCContSettings settings = {
+            .nIsFirstDoc = true,
+            .IsPageMode = true,
+            .DoUseBackgroundChr = true,
+            .options = {.defaultBacking = {.nDefaultIsNonuniformBlackBG = c.flaw == Flaw::BLOTCHES},
+                        .DoFillBadPixels = true,
+                        .DoFillCalibrationLine = true},
+            .padding = {}};
         ASSERT_EQ(QMCropDeskewCont_2D(settings, {}, MakeRowTable(scan.View()), {c.nDpi, c.nDpi}).nMessage, MSG_SUCCESS);
 
         const CDCStateBank &bank = cdcEngine().Bank();

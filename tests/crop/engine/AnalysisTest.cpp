@@ -14,7 +14,8 @@ class CropAnalysis : public testing::Test
     {
         cdcResetCDC();
         m_request.settings.nIsFirstDoc = true;
-        m_request.settings.options = {.DoCrop = true, .DoDeskew = true, .DoUseBackgroundChr = true};
+        m_request.settings.DoUseBackgroundChr = true;
+        m_request.settings.options = {.DoCrop = true, .DoDeskew = true};
     }
     ~CropAnalysis() override { cdcResetCDC(); }
 
@@ -111,7 +112,7 @@ TEST_F(CropAnalysis, LeavesOutTheBandsThatAPageWasPaddedWith)
     const DrawnPage scan = Scan({.dAngle = 2});
     DrawnPage padded(scan.Width(), scan.Height() + 300, Format::GRAY, 255, 200);
     CopyPixels(scan.View(), padded.View().Region(0, 100, scan.Width(), scan.Height()));
-    m_request.settings.options.IsPageMode = true;
+    m_request.settings.IsPageMode = true;
     ExpectSheetIn(padded.View());
     EXPECT_NEAR(cdcEngine().Bank().in.nScannedHeight, scan.Height(), 2);
 }
@@ -143,7 +144,7 @@ TEST_F(CropAnalysis, ErodesLessWhereTheCropCutsDeep)
 
 TEST_F(CropAnalysis, LooksForACardOnSmallDocumentsOnly)
 {
-    m_request.settings.nDocTypeCode = 3;
+    m_request.settings.options.DetectDocType = 3;
     EXPECT_NEAR(Analyse(Scan().View()).found.nOutHeight, 800 + 40, 12);
     EXPECT_NEAR(Analyse(ScanOf(DrawnPage(600, 860, Format::GRAY, 235, 200)).View()).found.nOutHeight, 860, 12);
     EXPECT_EQ(cdcEngine().Bank().info.DetectDocType, 0);

@@ -20,8 +20,8 @@ class CropReadOut : public testing::Test
     {
         cdcResetCDC();
         request.settings.nIsFirstDoc = true;
-        request.settings.options.DoCrop = request.settings.options.DoDeskew =
-            request.settings.options.DoUseBackgroundLum = true;
+        request.settings.DoUseBackgroundLum = true;
+        request.settings.options.DoCrop = request.settings.options.DoDeskew = true;
         request.settings.padding = {1, {0, 0, 255}};
     }
     ~CropReadOut() override { cdcResetCDC(); }
@@ -90,7 +90,7 @@ TEST_F(CropReadOut, TheMarginForACardGoesAgainWhereThereIsNone)
 {
     scan = ScanOf(DrawnPage(300, 300, Format::RGB, PAPER, 100).Print(40, 40, 220, 150), {.dAngle = 3});
     const DrawnPage plain = Crop();
-    request.settings.nDocTypeCode = 3;
+    request.settings.options.DetectDocType = 3;
     EXPECT_EQ(Analyse(scan.View()).nOutWidth, plain.Width() + 20);
     EXPECT_TRUE(SamePixels(Read().View(), plain.View()));
 }
