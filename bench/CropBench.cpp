@@ -1,4 +1,4 @@
-// A skewed A4 sheet at 300 dpi on a black backing through the whole crop.
+// A skewed A4 sheet at 300 dpi on a black backing through the whole crop, and long ones on a white backing.
 #include "support/Pages.h"
 #include "support/Team.h"
 
@@ -59,6 +59,24 @@ void BM_DeskewCropCont(benchmark::State &state)
     });
 }
 
+// A dark stripe runs all along the scan, where the backing ends. Four times the lines should take four times as long.
+void BM_DeskewCropBesideStripe(benchmark::State &state)
+{
+    const int nLines = int(state.range(0));
+    DrawnPage scan = DrawnPage(850, nLines, Format::GRAY, 240, 100).Print(150, 100, 450, nLines - 200);
+    scan.Fill(830, 0, 20, nLines, 40).AddNoise(10);
+    scan.ni.InImage.BackgroundColor = 240;
+    scan.ni.OutImage.AutoCrop = AUTOCROP_CROP | AUTOCROP_NO_CARRIER_SHEET;
+    scan.ni.OutImage.Rotate = ROTATE_DESKEW;
+    const StartedLibrary library;
+    for (auto _ : state) {
+        NIDATA ni = scan.ni;
+        Result result;
+        if (DeskewCrop(scan.data(), &result.pDes, &ni, nullptr, nullptr) != 0)
+            state.SkipWithError("no page");
+    }
+}
+
 void Pages(benchmark::internal::Benchmark *pBench) // team 0: the library's own
 {
     pBench->ArgNames({"color", "team"})->ArgsProduct({{0, 1}, {1, 0}})->Unit(benchmark::kMicrosecond)->UseRealTime();
@@ -68,3 +86,10 @@ void Pages(benchmark::internal::Benchmark *pBench) // team 0: the library's own
 BENCHMARK(BM_DeskewCrop)->Apply(Pages);
 BENCHMARK(BM_DeskewCropAndErode)->Apply(Pages);
 BENCHMARK(BM_DeskewCropCont)->Apply(Pages);
+BENCHMARK(BM_DeskewCropBesideStripe)
+    ->ArgName("lines")
+    ->Arg(4096)
+    ->Arg(16384)
+    ->Arg(65535)
+    ->Unit(benchmark::kMillisecond)
+    ->UseRealTime();

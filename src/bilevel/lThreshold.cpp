@@ -143,7 +143,8 @@ Outcome ThresholdByBlocks(std::uint8_t *pDst, const std::uint8_t *pSrc, NIDATA &
 }
 
 // Touches both buffers, so that one which is shorter than the record says faults before any work has begun. A short
-// block of the library's own would not fault, since more of the heap lies behind it; it is enlarged instead.
+// block of the library's own would not fault, since more of the heap lies behind it; it is enlarged instead. Nor would
+// the caller's source, when the result is to take its place and has longer lines.
 Outcome PrepareBuffers(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDATA &ni)
 {
     ReadEveryPage(pSrc, BytesUpToRegionEnd(WithoutOffset(ni)));
@@ -151,7 +152,10 @@ Outcome PrepareBuffers(const std::uint8_t *pSrc, std::uint8_t **pDes, const NIDA
     // The second method packs a sharp or a blank page unasked.
     const bool bMayPack = (ni.OutImage.OutMode & BWIMAGE) || ni.OutImage.BW.Mode == BWMODE_DYNAMIC2;
     const std::uint64_t unSize = bMayPack ? unRow * ni.InImage.Line : 0;
-    if (const std::optional<std::size_t> blockSize = SizeOfBlock(*pDes, false); blockSize && *blockSize < unSize) {
+    const std::optional<std::size_t> blockSize = SizeOfBlock(*pDes, false);
+    if (!blockSize && *pDes == pSrc && unSize > std::uint64_t(SourcePage(pSrc, ni).nBytesPerLine) * ni.InImage.Line)
+        return BAD_DATA;
+    if (blockSize && *blockSize < unSize) {
         if (std::uintptr_t(pSrc) - std::uintptr_t(*pDes) < *blockSize) // the source would move with it
             return BAD_DATA;
         return unSize <= INT32_MAX ? Destination(pDes).Make(int(unSize), 1, Format::GRAY) : NO_MEMORY;

@@ -26,7 +26,7 @@ struct JpegCropRecord : JpegPicture {
     bool nIsJpegInput = false;
     bool nDoDirectJpegOut = false; // the nodes may be handed out as they are
     int nImageWidthStep = 0;
-    int nUsualRows = 0; // of the raw pages that were here before, with some to spare
+    std::int64_t llUsualSize = 0; // of the raw pages that were here before, with some to spare
     LastingList<JpegCropImage> nodes;
     // How the page is handed out, settled with its first strip.
     enum Way { NOT_BEGUN, NODE_BY_NODE, BY_STREAM_CROP } way = NOT_BEGUN;
@@ -51,6 +51,8 @@ Outcome jpgQMAssignedImageId(std::uint8_t &byId);
 JpegCropRecord &jpgQMRecord(std::uint8_t byId);
 void jpgQMClear(JpegCropRecord &record); // drops the page and keeps the id
 void jpgQMReset(std::uint8_t &byId);     // also frees the id and writes 0; ignores an id above JPEG_CROP_IDS
+// Pages begin with the memory that those before them took. When that is too much, this lets them begin anew.
+void jpgQMForgetUsualSizes();
 
 struct CropInputOptions {
     bool lIsRearSide = false;    // for the log

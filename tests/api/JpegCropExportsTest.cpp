@@ -1,5 +1,6 @@
 #include "carrier/DrawnSheets.h"
 #include "crop/Crop.h"
+#include "jpeg/CropInput.h"
 #include "jpeg/stream/Segments.h"
 #include "support/Beds.h"
 #include "support/DebugLog.h"
@@ -260,6 +261,27 @@ TEST_F(JpegCropExports, GatherTheStripsOfEachSheetInTheMemoryOfTheLastOnes)
     }
 }
 
+TEST_F(JpegCropExports, BeginWithLittleMemoryAgainWhenAPageHasTakenTooMuch)
+{
+    const DrawnPage page(100, 800), strip(100, 10);
+    const auto memoryOfNextPage = [&](Caller caller) {
+        EXPECT_EQ(caller.Give(strip).outcome, SUCCESS);
+        const int nSize = jpgQMRecord(caller.ni.OutImage.InternalUse).nodes[0].nMemorySize;
+        caller.Ask(nullptr, 0, false);
+        return nSize;
+    };
+    jpgQMForgetUsualSizes();
+    Caller caller = {Asking(page.ni, false, false)};
+    caller.Give(page);
+    caller.Fetch();
+    EXPECT_EQ(memoryOfNextPage(caller), 100 * 900);
+    caller.Give(page);
+    const ScarceHeap heap(0);
+    caller.Fetch();
+    const bool bRefused = heap.HasRefused();
+    EXPECT_EQ(memoryOfNextPage(caller), bRefused ? 100 * 10 : 100 * 900);
+}
+
 // A scanner that learns the length of a sheet only at its end names it there, behind the one that it had planned.
 TEST_F(JpegCropExports, PassAStreamOnWithItsTrueHeightInTheFrame)
 {
@@ -369,6 +391,48 @@ TEST_F(JpegCropExports, StraightenASheetBeforeTheyPadItToAFixedSize)
                 EXPECT_NEAR(result.At(x, y).byRed, 235, 10);
         EXPECT_EQ(result.At(250, nHeight - 1), Colour(0, 0, 200));
     }
+}
+
+TEST_F(JpegCropExports, RefuseAFixedSizeThatDoesNotFitInThePlaceOfItsSource)
+{
+    const DrawnPage scan = ScanOf(DrawnPage(120, 80, GRAY, 235, 150), {.dAngle = 10});
+    constexpr struct {
+        const char *szName;
+        std::uint32_t unWidth, unHeight;
+        bool bJpegOut;
+        Outcome expected;
+    } CASES[] = {
+        {"smaller", 200, 160, false, SUCCESS},
+        {"larger", 300, 300, false, BAD_DATA},
+        {"too long for the engine", 20, 42 * 150, false, BAD_DATA},
+        {"none, so the sheet with its margins", 0, 0, false, BAD_DATA},
+        {"larger, as a stream that is smaller", 300, 300, true, SUCCESS},
+        {"larger, as a stream that is larger too", 3000, 3000, true, BAD_DATA},
+    };
+    for (const bool bContinuous : {false, true})
+        for (const auto &c : CASES) {
+            SCOPED_TRACE(c.szName);
+            std::vector<std::uint8_t> memory = scan.pixels;
+            memory.resize(10'000'000, 7);
+            NIDATA ni = Asking(scan.ni, true, c.bJpegOut);
+            NIOUTIMAGE &out = ni.OutImage;
+            out.AutoCrop |= AUTOCROP_FIXED_SIZE;
+            out.ImageWidth = c.unWidth, out.ImageHeight = c.unHeight;
+            out.AdjCrop = {100, 100, 100, 100};
+            std::uint8_t *pDes = memory.data();
+            std::uint32_t ulSize = 0;
+            std::int32_t lRows = 0;
+            Outcome outcome;
+            outcome.lResult = bContinuous
+                                  ? JpegCropCont(pDes, &pDes, &ni, &ulSize, &outcome.lStatus, 0, nullptr, 0, 0, &lRows)
+                                  : JpegCrop(pDes, &pDes, &ni, &ulSize, &outcome.lStatus, 0, &lRows);
+            EXPECT_EQ(outcome, c.expected);
+            EXPECT_EQ(lRows, c.expected.Failed() ? 0 : int(c.unHeight));
+            EXPECT_EQ(ulSize > 0, c.bJpegOut && !c.expected.Failed());
+            EXPECT_EQ(pDes, memory.data());
+            EXPECT_TRUE(
+                std::all_of(memory.begin() + std::ssize(scan.pixels), memory.end(), [](int n) { return n == 7; }));
+        }
 }
 
 TEST_F(JpegCropExports, ConvertInPlaceAndCleanTheEdgesOfAPageThatPassesThrough)

@@ -125,6 +125,18 @@ TEST(ThresholdExport, SurvivesShortAndReadOnlyBuffers)
     }
 }
 
+TEST(ThresholdExport, RefusesLongerLinesInThePlaceOfItsSource)
+{
+    for (const int nBytesPerLine : {64, 65}) {
+        Bytes page(64 * 65, 0x55);
+        NIDATA ni = Describe(64, 64, 8, BWMODE_DYNAMIC);
+        ni.OutImage.BW.BytesPerLine = std::uint16_t(nBytesPerLine);
+        std::uint8_t *pResult = page.data();
+        EXPECT_EQ(Call(lThreshold, page.data(), &pResult, &ni), nBytesPerLine == 64 ? SUCCESS : BAD_DATA);
+        EXPECT_EQ(std::count(page.end() - 64, page.end(), 0x55), 64);
+    }
+}
+
 TEST(ThresholdExport, CompressesOnlyWhatItHasPacked)
 {
     const Bytes pixels(100 * 80, 200);

@@ -9,12 +9,13 @@
 //                                    new page if none waits
 //
 // So a caller who fetches a result may name its source again. A page that comes whole with its first call is cropped
-// where it lies, and never stored.
+// where it lies, and stored only where a fed sheet is to have a fixed size.
 #include "api/jpeg/JpegCropExports.h"
 
 #include "api/jpeg/Driver.h"
 #include "api/jpeg/JpegExports.h"
 #include "api/MultiStreamExports.h"
+#include "base/MemoryWatch.h"
 #include "image/Destination.h"
 #include "multicrop/MultiCrop.h"
 
@@ -194,7 +195,7 @@ Outcome TakeInput(const Call &call, JpegCropRecord &record, Progress &progress, 
     }
     const InputDump dump = {call.log, call.family.szDumpPrefix, IsRearSide(call.ni), ++progress.unInputs};
     const Outcome dumped = DumpInput(call.frame, dump, call.pSrc, call.ulSrcJFIFSize);
-    bWhole = call.pDes && progress.unInputs == 1 && !HasFixedSize(call.ni);
+    bWhole = call.pDes && progress.unInputs == 1 && (!HasFixedSize(call.ni) || call.ni.InImage.ScanType == FLATBED);
     if (dumped.Failed() || bWhole)
         return dumped;
     return call.Step("jpgQMSetInput", [&] { return StoreStrip(call, record); });
@@ -246,6 +247,29 @@ Outcome SendNextDocument(const OutputCall &call, Format format)
     return fetched;
 }
 
+// For a raw page that was stored, and whose result is to take its place. The steps that make a result see only the
+// stored page, and would take the caller's memory for large enough. So the result is made elsewhere.
+Outcome SendInPlace(const Call &call, OutputCall output, JpegCropRecord &record)
+{
+    const ConstPage source = SourcePage(call.pSrc, call.ni);
+    const NIOUTIMAGE &out = call.ni.OutImage;
+    std::uint8_t *pMade = MakeBuffer<std::uint8_t>(source.Extent()).release(); // into null it might come in parts
+    output.pDes = &pMade;
+    const Outcome outcome = jpgQMJpegCropStrip(output, record, call.plDesStripHeight);
+    const Buffer<std::uint8_t> made(pMade);
+    if (outcome.Failed() || IsWithheld(outcome))
+        return outcome;
+    const ConstPage rows = PackedView(pMade, int(out.ImageWidth), *call.plDesStripHeight, FormatOfMode(out.OutMode));
+    const std::size_t nSize = out.OutMode & JPEGACCESS ? *call.pulDesJFIFSize : rows.Extent();
+    const Outcome handed = HandOverJpeg(call.pDes, {pMade, nSize}, source);
+    if (!handed.Failed())
+        return outcome;
+    if (call.pulDesJFIFSize)
+        *call.pulDesJFIFSize = 0;
+    *call.plDesStripHeight = 0;
+    return handed;
+}
+
 Outcome MakeOutput(Call &call, JpegCropRecord &record, const Progress &progress, bool bWhole)
 {
     NIDATA &ni = call.ni;
@@ -267,8 +291,11 @@ Outcome MakeOutput(Call &call, JpegCropRecord &record, const Progress &progress,
         outcome =
             call.Step("jpgQMJpegCrop", [&] { return jpgQMJpegCrop(output, call.pSrc, call.ulSrcJFIFSize, true); });
     else
-        return call.Step("jpgQMJpegCropStrip",
-                         [&] { return jpgQMJpegCropStrip(output, record, call.plDesStripHeight); });
+        return call.Step("jpgQMJpegCropStrip", [&] {
+            const bool bInPlace = progress.unInputs == 1 && call.pSrc && call.pSrc == *call.pDes && !call.IsJpegInput();
+            return bInPlace ? SendInPlace(call, output, record)
+                            : jpgQMJpegCropStrip(output, record, call.plDesStripHeight);
+        });
     if (!outcome.Failed() && !IsWithheld(outcome) && call.plDesStripHeight)
         *call.plDesStripHeight = std::int32_t(ni.OutImage.ImageHeight);
     return outcome;
@@ -315,11 +342,14 @@ void EndPage(NIDATA &ni, const LogForm &log)
 
 Outcome WorkAndTidyUp(Call &call)
 {
+    const MemoryWatch memory;
     const Outcome outcome = call.frame.Guard(call.family.szExport, [&] { return Work(call); });
     if (call.family.bContinuous && (call.bPageIsSpent || outcome.Failed()) && !call.bEngineHasPage)
         DropCarriedLines(IsRearSide(call.ni));
     if (outcome.Failed() || !call.bPageGoesOn)
         EndPage(call.ni, call.log);
+    if (memory.RanOut()) // last: the page that was too large has just been learned from
+        jpgQMForgetUsualSizes();
     if (outcome.Failed() && call.bResultIsNew && *call.pDes)
         FreeMemory(std::exchange(*call.pDes, nullptr));
     return outcome;

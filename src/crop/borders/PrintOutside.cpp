@@ -20,11 +20,36 @@ namespace
 constexpr int PATCH_REACH = 4, LEAST_PATCH = 12; // samples: round one of them, and of ink among these
 constexpr int SHADOW_REACH = 10;                 // samples outside a border
 
+// How far ink reaches in from the rim of the scan without a gap: at the top and bottom for each column, at the sides
+// for each row. Measured once, since it would take seconds to look from every sample of a long stripe.
+using InkAtRim = PerBorder<Buffer<int>>;
+
+bool MeasureInkAtRim(const ConstPage &luminance, int nInkBelow, InkAtRim &ink)
+{
+    const int nWidth = luminance.nWidth, nHeight = luminance.nHeight, nStride = luminance.nBytesPerLine;
+    for (const CDCBorder border : CDC_BORDERS) {
+        const bool bColumns = IsTopOrBottom(border), bFromEnd = border == CDC_RIGHT || border == CDC_BOTTOM;
+        const int nLines = bColumns ? nWidth : nHeight, nLength = bColumns ? nHeight : nWidth;
+        const std::ptrdiff_t nToNextLine = bColumns ? 1 : nStride, nStep = bColumns ? nStride : 1;
+        if (!(ink[border] = MakeBufferRetry<int>(nLines)))
+            return false;
+        for (int i = 0; i < nLines; ++i) {
+            const std::uint8_t *pLine = luminance.pPixels + i * nToNextLine;
+            int n = 0;
+            while (n < nLength && pLine[(bFromEnd ? nLength - 1 - n : n) * nStep] < nInkBelow)
+                ++n;
+            ink[border][i] = n;
+        }
+    }
+    return true;
+}
+
 struct OutsideSearch {
     ConstPage luminance, edges;
     const PerBorder<SamplePoint> &borders;
     LineShift shift;
     int nInkBelow, nBlackBelow; // levels
+    InkAtRim inkAtRim = {};
 
     bool Holds(SamplePoint at) const
     {
@@ -51,18 +76,13 @@ struct OutsideSearch {
     }
 
     // Looks straight up, left, right and down, but not across the page.
-    bool IsJoinedToRim(SamplePoint from, const PerBorder<int> &beyond) const
+    bool IsJoinedToRim(SamplePoint at, const PerBorder<int> &beyond) const
     {
-        constexpr PerBorder<SamplePoint> OUTWARDS = {{{0, -1}, {-1, 0}, {1, 0}, {0, 1}}};
-        for (const CDCBorder border : CDC_BORDERS) {
+        const PerBorder<int> toRim = {at.y, at.x, luminance.nWidth - 1 - at.x, luminance.nHeight - 1 - at.y};
+        return std::ranges::any_of(CDC_BORDERS, [&](CDCBorder border) {
             const CDCBorder opposite = CDC_BORDERS[CDC_BOTTOM - border]; // as they are numbered
-            SamplePoint at = from;
-            while (beyond[opposite] <= 0 && Holds(at) && IsInk(at))
-                at = {at.x + OUTWARDS[border].x, at.y + OUTWARDS[border].y};
-            if (!Holds(at))
-                return true;
-        }
-        return false;
+            return beyond[opposite] <= 0 && toRim[border] < inkAtRim[border][IsTopOrBottom(border) ? at.x : at.y];
+        });
     }
 
     // Extends the reach to the print in a part of a row.
@@ -113,13 +133,15 @@ PerBorder<int> cdcReachOfPrint(const CDCSamples &samples, const CDCBacking &back
                                const PerBorder<SamplePoint> &borders, const Slant &slant)
 {
     const ConstPage luminance = samples.Luminance();
-    const OutsideSearch search = {luminance,
-                                  samples.Edges(),
-                                  borders,
-                                  LineShift(slant.dSlope),
-                                  backing.backgroundVal * 2 / 3,
-                                  backing.backgroundVal / 2};
+    OutsideSearch search = {luminance,
+                            samples.Edges(),
+                            borders,
+                            LineShift(slant.dSlope),
+                            backing.backgroundVal * 2 / 3,
+                            backing.backgroundVal / 2};
     PerBorder<int> reach = {};
+    if (!MeasureInkAtRim(luminance, search.nInkBelow, search.inkAtRim)) // the analysis fails for want of memory
+        return reach;
     // The upright box between the slanted borders is left out.
     const int nWidth = luminance.nWidth, nHeight = luminance.nHeight;
     const int dx = std::abs(search.shift(nHeight)), dy = std::abs(search.shift(nWidth));

@@ -42,12 +42,13 @@ bool Continues(const JpegCropRecord &record, const JpegPicture &strip)
     return nWidth == 0 || (strip.nWidth == nWidth && (strip.format == Format::GRAY) == (format == Format::GRAY));
 }
 
-// Shrinks only slowly, so that a short sheet between long ones changes nothing.
-int UsualRowsAfter(const JpegCropRecord &page)
+// Shrinks only slowly, so that a short sheet between long ones changes nothing. In bytes: a long sheet is often narrow.
+std::int64_t UsualSizeAfter(const JpegCropRecord &page)
 {
-    if (page.nIsJpegInput || page.nHeight == 0)
-        return page.nUsualRows;
-    return std::max(page.nHeight + page.nHeight / 8, page.nUsualRows - page.nUsualRows / 16);
+    if (page.nIsJpegInput || page.nodes.IsEmpty())
+        return page.llUsualSize;
+    const std::int64_t llSize = page.nodes[0].nImageSize;
+    return std::max(llSize + llSize / 8, page.llUsualSize - page.llUsualSize / 16);
 }
 
 void DescribePage(JpegCropRecord &record, const JpegPicture &strip, int nWidthStep)
@@ -206,11 +207,11 @@ JpegCropRecord &jpgQMRecord(std::uint8_t byId)
 
 void jpgQMClear(JpegCropRecord &record)
 {
+    const std::int64_t llUsualSize = UsualSizeAfter(record);
     FreeNodes(record.nodes);
     FreeNodes(record.rawNodes);
-    const int nUsualRows = UsualRowsAfter(record);
     record = {};
-    record.nUsualRows = nUsualRows;
+    record.llUsualSize = llUsualSize;
 }
 
 void jpgQMReset(std::uint8_t &byId)
@@ -220,6 +221,12 @@ void jpgQMReset(std::uint8_t &byId)
     jpgQMClear(jpgCrop.aIds[byId].record);
     jpgCrop.aIds[byId].bAssigned = false;
     byId = 0;
+}
+
+void jpgQMForgetUsualSizes()
+{
+    for (auto &id : jpgCrop.aIds)
+        id.record.llUsualSize = 0;
 }
 
 Outcome jpgQMSetInput(JpegCropRecord &record, const ConstPage &rows, Resolution resolution,

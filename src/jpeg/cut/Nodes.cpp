@@ -168,7 +168,7 @@ bool StoreRows(JpegCropRecord &record, const ConstPage &rows)
     JpegCropImage *pNode = OpenNode(record, rows.nHeight);
     if (!pNode)
         pNode = jpgQMCreateImage(record);
-    if (!MakeRoom(pNode, llSize, std::int64_t(record.nImageWidthStep) * record.nUsualRows))
+    if (!MakeRoom(pNode, llSize, record.llUsualSize))
         return false;
     CopyColors(rows,
                {pNode->pMemory + pNode->nImageSize, rows.nWidth, rows.nHeight, record.nImageWidthStep, record.format});

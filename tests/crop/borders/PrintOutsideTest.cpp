@@ -47,6 +47,8 @@ TEST(PrintOutside, IsInkThatIsNeitherDustNorJoinedToTheRim)
         {"the end of the backing", 590, 0, 10, 600, 20, {}},
         {"a streak", 500, 0, 2, 600, 60, {}},
         {"a stripe", 0, 60, 600, 12, 60, {}},
+        {"a stripe from the middle to the rim", 500, 200, 10, 400, 60, {}},
+        {"one that ends before the rim", 500, 200, 10, 399, 60, {0, 0, 117, 156}},
     };
     for (const auto &c : CASES) {
         SCOPED_TRACE(c.szName);

@@ -20,3 +20,22 @@ TEST(CropInput, GrowsWhereItLiesWhenThereIsNoMemoryForASecondBlock)
         nRefusals = heap.HasRefused();
     }
 }
+
+TEST(CropInput, BeginsWithTheMemoryOfThePagesBeforeUntilThatIsForgotten)
+{
+    std::uint8_t byId = 0;
+    ASSERT_EQ(jpgQMAssignedImageId(byId), SUCCESS);
+    JpegCropRecord &record = jpgQMRecord(byId);
+    const auto memoryFor = [&](int nWidth, int nHeight) {
+        EXPECT_EQ(jpgQMSetInput(record, JpegSample(nWidth, nHeight, Format::GRAY).View(), {200, 200}, {}), SUCCESS);
+        const int nSize = record.nodes[0].nMemorySize;
+        jpgQMClear(record);
+        return nSize;
+    };
+    jpgQMForgetUsualSizes();
+    EXPECT_EQ(memoryFor(100, 1600), 100 * 1600); // a long receipt
+    EXPECT_EQ(memoryFor(400, 16), 100 * 1800);   // the first strip of a wide page
+    jpgQMForgetUsualSizes();
+    EXPECT_EQ(memoryFor(400, 16), 400 * 16);
+    jpgQMReset(byId);
+}
