@@ -1,6 +1,7 @@
 #include "image/Destination.h"
 
 #include "base/Guard.h"
+#include "platform/Heap.h"
 
 #include <cstring>
 #include <utility>
@@ -13,6 +14,8 @@ Outcome Destination::Make(int nWidth, int nHeight, Format format, int nBytesPerL
         return NO_MEMORY;
     const auto unSize = std::uint64_t(llLine * nHeight);
     WriteEveryPage(m_pDes, sizeof *m_pDes);
+    if (platform::IsKept(*m_pDes)) // the caller has freed it, and has not set the pointer to null
+        *m_pDes = nullptr;
     page = {*m_pDes, nWidth, nHeight, int(llLine), format};
     if (!page)
         return MakeOwnBlock(unSize);
@@ -98,5 +101,6 @@ void ReplaceDestination(std::uint8_t **pDes, Buffer<std::uint8_t> result)
 {
     std::uint8_t *pOld = std::exchange(*pDes, result.get()); // first: *pDes may fault, and the result is freed then
     result.release();
-    FreeMemory(pOld);
+    if (pOld != *pDes) // else the caller had freed it, and it has just become the result
+        FreeMemory(pOld);
 }

@@ -5,6 +5,7 @@
 
 #include "platform/ThreadStripe.h"
 
+#include <algorithm>
 #include <atomic>
 #include <cstdint>
 #include <cstring>
@@ -47,6 +48,11 @@ class alignas(64) KeptBlocks
         slot.unKeptAt = ++m_unKept;
         slot.nSize.store(nSize, std::memory_order_relaxed);
         HeapFree(slot.pBlock.exchange(pBlock)); // one only if DropKeptBlocks has come between
+    }
+
+    bool Holds(const void *pBlock) const
+    {
+        return std::ranges::any_of(m_slots, [=](const Slot &slot) { return slot.pBlock == pBlock; });
     }
 
     bool Drop()
@@ -124,6 +130,11 @@ void LargeFree(void *pBlock)
         aKept[nStripe].Keep(pBlock, nSize);
     else
         HeapFree(pBlock);
+}
+
+bool IsKept(const void *pBlock)
+{
+    return pBlock && std::ranges::any_of(aKept, [=](const KeptBlocks &kept) { return kept.Holds(pBlock); });
 }
 
 bool DropKeptBlocks()

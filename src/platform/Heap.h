@@ -15,6 +15,7 @@ constexpr std::size_t MOST_KEPT = 256 << 20;
 
 void *LargeAllocate(std::size_t nSize, bool bZeroFilled);
 void LargeFree(void *pBlock);
+bool IsKept(const void *pBlock);
 bool DropKeptBlocks(); // gives all back to the system; false when there were none
 
 inline void *HeapAllocate(std::size_t nSize, bool bZeroFilled)

@@ -61,6 +61,25 @@ TEST(Destination, MayBeTheBufferOfTheSource)
     }
 }
 
+// Callers forget to set their pointer to null. The library keeps such a large block, and hands it out again.
+TEST(Destination, IsMadeAnewWhereTheCallerHasFreedIt)
+{
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "no block is kept under the sanitizer";
+#endif
+    const DrawnPage page(600, 500);
+    for (const bool bReplaced : {false, true}) {
+        Result result;
+        result.pDes = OurBlock(300'000);
+        FreeMemory(result.pDes);
+        if (bReplaced)
+            ReplaceDestination(&result.pDes, MakeBuffer<std::uint8_t>(300'000));
+        else
+            ASSERT_EQ(HandOverCopy(&result.pDes, page.View()), SUCCESS);
+        EXPECT_GE(SizeOfBlock(result.pDes, false).value_or(0), 300'000u);
+    }
+}
+
 TEST(Destination, OutgrowsItsSourceOnlyInABlockThatCanBeGivenBack)
 {
     DrawnPage page = Source();
