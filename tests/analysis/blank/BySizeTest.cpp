@@ -78,6 +78,27 @@ TEST(BlankBySize, CutsAtTheFootOfADarkPeak)
     EXPECT_EQ(BinaryThreshold(falling.View()), 21);
 }
 
+TEST(BlankBySize, APhotoIsNotBlankWhenOneOfItsTonesPassesForPaper)
+{
+    constexpr struct {
+        const char *szName;
+        int nLeft, nFrom, nTo; // one tone on the left half; on the right half tones that fade into one another
+        BlankVerdict verdict;
+    } CASES[] = {
+        {"dark paper", 70, 70, 80, BLANK},
+        {"light paper on its backing", 50, 200, 225, BLANK},
+        {"photo of dark tones", 60, 60, 160, NOT_BLANK},
+        {"photo of all tones", 45, 45, 240, NOT_BLANK},
+        {"photo of light tones", 140, 150, 250, NOT_BLANK},
+    };
+    for (const auto &c : CASES) {
+        DrawnPage page(600, 400, Format::GRAY, c.nLeft);
+        for (int x = 300; x < 600; ++x)
+            page.Fill(x, 0, 1, 400, c.nFrom + (c.nTo - c.nFrom) * (x - 300) / 300);
+        EXPECT_EQ(statistics2(page.AddNoise(3).View(), 200, 400 / 8 + 256), c.verdict) << c.szName;
+    }
+}
+
 TEST(BlankBySize, LeavesItsTracesInTheDebugFolder)
 {
     const DebugLog log(DEBUG_IMAGES | 3);

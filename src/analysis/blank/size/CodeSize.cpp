@@ -1,17 +1,22 @@
 // Blank by size: a page is blank when its Group 4 file would be smaller than the caller's reference. The code bits are
 // counted, not written, and the count stops once the file is too large. A gray page is first thresholded where its
 // histogram flattens out below the paper's peak, at 128 at most. Print lighter than that adds nothing to the size, and
-// dark specks add to it as print does.
+// dark specks add to it as print does. A photo can turn all white by that, when a dark tone passes for paper or there
+// is none. So a page with the tones of a photo must also be blank when it is cut between its dark and its light ones.
 #include "analysis/blank/size/BySize.h"
 
+#include "analysis/blank/Converters.h"
 #include "bilevel/g4/G4Encoder.h"
 #include "image/DebugImage.h"
+#include "image/levels/Histogram.h"
 #include "image/levels/PageLevels.h"
 #include "image/PixelFormats.h"
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstdlib>
+#include <numeric>
 
 namespace blank
 {
@@ -47,6 +52,28 @@ int FootOfPeak(const LevelCounts &counts, int nPeak)
         if (std::abs(slope(nLevel) - slope(nLevel - 1)) < 200 && counts[nLevel] < llLow)
             return nLevel;
     return 0;
+}
+
+// A blank page has the tone of its paper, perhaps that of the backing, and few pixels of any other: folds and shadows
+// make up to 13 % of a cropped one.
+bool HasTonesOfPhoto(LevelCounts counts)
+{
+    const auto pixels = [&] { return std::accumulate(counts.begin(), counts.end(), std::int64_t(0)); };
+    const std::int64_t llPage = pixels();
+    for (int nTone = 0; nTone < 2; ++nTone) {
+        const auto nLevel = int(std::ranges::max_element(counts) - counts.begin());
+        const int nReach = std::max(nLevel / 8, 10); // shading and grain
+        const int nFrom = std::max(nLevel - nReach, 0), nEnd = std::min(nLevel + nReach + 1, 256);
+        std::fill(counts.begin() + nFrom, counts.begin() + nEnd, 0);
+    }
+    return pixels() > llPage * 3 / 20;
+}
+
+// The first light level.
+int ThresholdBetweenTones(const LevelCounts &counts)
+{
+    double dDark = 0, dLight = 0;
+    return HistogramStatistics(std::bit_cast<Histogram>(counts).data(), &dDark, &dLight) + 1;
 }
 
 void LogEarlyStop(std::uint64_t unBytes, std::uint32_t unRefSize)
@@ -86,6 +113,18 @@ BlankVerdict JudgeBits(const ConstPage &bw, std::uint32_t unRefSize, LogScope &s
     LogSize(scope, unBits, unRefSize, bBlank);
     return BlankIf(bBlank);
 }
+
+BlankVerdict JudgeGray(const ConstPage &gray, int nThreshold, int nDpi, std::uint32_t unRefSize, LogScope &scope)
+{
+    QM_LOG(LOG_BARE_TEXT, "====================> TH_Bin =%d \n", nThreshold);
+    const PageBuffer bw = MakePage(gray.nWidth, gray.nHeight, Format::BW);
+    if (!bw)
+        return LogVerdict(scope, LOW_MEMORY);
+    if (Gray2BW(gray, bw, std::uint8_t(nThreshold), 255) != 0)
+        return LogVerdict(scope, UNDECIDED);
+    SaveDebugImage(0, bw, {nDpi, nDpi}, "BP_BinaryImg2.tif");
+    return JudgeBits(bw, unRefSize, scope);
+}
 } // namespace
 
 int BinaryThreshold(const ConstPage &gray)
@@ -104,17 +143,14 @@ BlankVerdict statistics2(const ConstPage &page, int nDpi, std::uint32_t unRefSiz
     QM_LOG(TEST_ARGUMENTS, "output[128]=%d\n%26sw=%d\n%26sh=%d\n%26sresolution=%d\n%26smode=%d,BytesPerLine=%d\n",
            SampleByte(page), "", page.nWidth, "", page.nHeight, "", nDpi, "", page.Bits(), page.nBytesPerLine);
     SaveDebugImage(0, page, {nDpi, nDpi}, "BP_BinaryImg.tif");
-    const int nThreshold = page.format == Format::BW ? DEFAULT_THRESHOLD : BinaryThreshold(page);
-    QM_LOG(LOG_BARE_TEXT, "====================> TH_Bin =%d \n", nThreshold);
-    if (page.format == Format::BW)
+    if (page.format == Format::BW) {
+        QM_LOG(LOG_BARE_TEXT, "====================> TH_Bin =%d \n", DEFAULT_THRESHOLD);
         return JudgeBits(page, unRefSize, scope);
-
-    const PageBuffer bw = MakePage(page.nWidth, page.nHeight, Format::BW);
-    if (!bw)
-        return LogVerdict(scope, LOW_MEMORY);
-    if (Gray2BW(page, bw, std::uint8_t(nThreshold), 255) != 0)
-        return LogVerdict(scope, UNDECIDED);
-    SaveDebugImage(0, bw, {nDpi, nDpi}, "BP_BinaryImg2.tif");
-    return JudgeBits(bw, unRefSize, scope);
+    }
+    const BlankVerdict verdict = JudgeGray(page, BinaryThreshold(page), nDpi, unRefSize, scope);
+    if (verdict != BLANK)
+        return verdict;
+    const LevelCounts counts = CountPageLevels(page);
+    return HasTonesOfPhoto(counts) ? JudgeGray(page, ThresholdBetweenTones(counts), nDpi, unRefSize, scope) : BLANK;
 }
 } // namespace blank
