@@ -4,7 +4,7 @@
 //
 // On tables skewed by up to 3 degrees some 99 % of the lines go. What stays: objects of less than 14 mm both ways, and
 // so dotted and dashed lines; lines packed closer than 3 mm; four or more lines within 10 mm. What goes though it is no
-// line: straight strokes of 14 mm and more, such as the long bars of a barcode.
+// line: straight strokes of 14 mm and more, but for the bars of a barcode (lines/barcode/Barcodes.h).
 #include "lines/FormLines.h"
 
 #include "image/Destination.h"
@@ -38,9 +38,7 @@ void LabelLines(const FLRPage &page)
     FLRBlockList shortLines;
     FLRAnalyseObjects(page, shortLines);
 
-    // FLRBarcodeLinesMatching would group the short lines here, and barcodes would get their bars back. Callers get
-    // the page without that, so there are no groups.
-    const FLRBlockListChain groups;
+    const FLRBlockListChain groups = FLRBarcodeLinesMatching(shortLines);
     FLRLineRecordList records = FLRBuildLineRecords(page.map, groups);
     FLRFindBarcodeRanges(page.map, records);
     FLRRestoreBarcodeLines(page.map, records);

@@ -20,7 +20,7 @@ struct FLRParams {
     const int iMinCandidateLength = Truncated(40);
     const int iMinLineLength = Truncated(80);
     const int iMinSampledSide = int(4 * iDpi * INCH_PER_MM); // a side must be longer to give a direction
-    const int iMaxShortLineLength = Truncated(320);          // a line below both may be the bar of a barcode
+    const int iMaxShortLineLength = Truncated(500);          // a line below both may be the bar of a barcode
     const int iMaxShortLineThickness = Truncated(36);
 
     // Profiles, and several lines in one object

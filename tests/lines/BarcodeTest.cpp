@@ -37,7 +37,7 @@ TEST(FormLineBarcodes, GroupBarsThatMatchThroughOthers)
     std::vector entries = {LyingBar(0, 0),   LyingBar(120, 10), LyingBar(30, 20),  LyingBar(90, 30),
                            LyingBar(60, 40), LyingBar(500, 0),  LyingBar(900, 10), LyingBar(910, 0)};
     EXPECT_EQ(AsVector(FLRBarcodeLinesMatching(entries).groups), (Ranges{{0, 4}, {5, 6}}));
-    entries.resize(151, entries[0]);
+    entries.resize(2501, entries[0]);
     EXPECT_TRUE(FLRBarcodeLinesMatching(entries).groups.IsEmpty());
 }
 

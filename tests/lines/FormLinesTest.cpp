@@ -23,6 +23,16 @@ DrawnPage Cleaned(DrawnPage page, int nType, int nLength = -1)
     return Cleaned(page);
 }
 
+// Forty bars of one to four modules, at distances of one to four.
+void DrawBarcode(RuledForm &form, double x, double y, double dModule, double dLength)
+{
+    for (int i = 0; i < 40; ++i) {
+        const double dBar = (1 + i * i % 4 + i % 3 / 2) * dModule;
+        form.Stroke(x + dBar / 2, y + dBar / 2, x + dBar / 2, y + dLength - dBar / 2, dBar);
+        x += dBar + (1 + i * i % 7 % 4) * dModule;
+    }
+}
+
 uLong ChecksumOf(const DrawnPage &page, uLong ulBefore = 0)
 {
     return crc32(ulBefore, page.data(), uInt(page.pixels.size()));
@@ -59,6 +69,28 @@ TEST(FormLines, GoOnlyInTheDirectionAndFromTheLengthAskedFor)
     }
 }
 
+TEST(FormLines, GoAndBarcodesStay)
+{
+    const struct {
+        const char *szName;
+        int nDpi, nCodes;
+        double dSkew, dModule, dLength;
+    } CASES[] = {{"bars that are just long enough for a line", 300, 1, 0, 0.25, 14.5},
+                 {"bars as long as on labels for pallets", 200, 1, 1.5, 0.25, 40},
+                 {"wide bars and gaps", 200, 1, -3, 0.5, 25},
+                 {"many bars", 300, 5, 0.5, 0.25, 18}};
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.szName);
+        RuledForm form(110, 160, c.nDpi, c.dSkew);
+        form.Table(5, 5, 1, 100, c.nCodes, 150.0 / c.nCodes);
+        for (int i = 0; i < c.nCodes; ++i)
+            DrawBarcode(form, 10, 10 + i * 150.0 / c.nCodes, c.dModule, c.dLength);
+        const DrawnPage result = Cleaned(form.Page());
+        EXPECT_EQ(form.ShareLeft(result.View(), WRITING), 1);
+        EXPECT_LT(form.ShareLeft(result.View(), LYING | UPRIGHT), 0.03);
+    }
+}
+
 // Each page also has a plain line at its foot, which must go whatever became of the object before it.
 TEST(FormLines, OfEveryKindOfObjectGoOrStay)
 {
@@ -77,6 +109,22 @@ TEST(FormLines, OfEveryKindOfObjectGoOrStay)
         {"four lying lines", [](RuledForm &f) { f.Table(10, 5, 1, 45, 3, 2.5); }, 1},
         {"a black box between rules", [](RuledForm &f) { f.Table(5, 10, 1, 70, 1, 6).Stroke(39, 13, 40, 13, 6); },
          0.05},
+        {"an open comb",
+         [](RuledForm &f) {
+             for (int i = 0; i < 28; ++i)
+                 f.Stroke(5 + 2.5 * i, 10, 5 + 2.5 * i, 40, 0.3, UPRIGHT);
+         },
+         0},
+        {"free lines between columns of figures",
+         [](RuledForm &f) {
+             for (int i = 0; i < 60; ++i) {
+                 if (i % 7 == 0)
+                     f.Stroke(5 + i, 10, 5 + i, 40, 0.3, UPRIGHT);
+                 for (double y = 11; i % 7 != 0 && y < 40; y += 4)
+                     f.Stroke(5 + i, y, 5 + i, y + 2.5, 0.3);
+             }
+         },
+         0},
         {"a slanted start", [](RuledForm &f) { f.Stroke(9, 10, 70, 10, 0.13, LYING).Stroke(7, 8, 9, 10, 0.13, LYING); },
          0},
     };

@@ -17,7 +17,7 @@ TEST(FormLineParams, AreRoundedEachInItsWay)
                      params.iThinLineThickness, params.iMaxLineThickness, params.iTwoMillimetres,
                      params.iMinCandidateLength, params.iMinLineLength, params.iEightMillimetres, params.iGapLength,
                      params.iThreeMillimetres, params.iMaxShortLineLength, params.iMaxShortLineThickness}),
-        (std::vector{110, 11, 15, 8, 12, 16, 31, 62, 63, 25, 23, 251, 28}));
+        (std::vector{110, 11, 15, 8, 12, 16, 31, 62, 63, 25, 23, 393, 28}));
     EXPECT_EQ(FLRRequest({200, 3, 600}).iLinePixelLength, 400);
     EXPECT_EQ(FLRRequest({299, 3, 1}).iLinePixelLength, 0);
     for (const auto &[iAngle, iLength] : {std::pair(1000, 100), {90000, 100}, {45000, 71}, {179000, 99}, {-1000, 99}})

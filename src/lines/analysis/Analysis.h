@@ -52,9 +52,6 @@ void FLRAnalyseCandidateLine(FLRAnalysis &analysis, Axis axis);
 // False when the measured object is no single line. Otherwise what it leaves is ink.
 bool FLRAnalyseSingleLine(FLRAnalysis &analysis);
 
-// Lists the object if it is short and thin enough for the bar of a barcode.
-void FLRListShortLine(FLRAnalysis &analysis, Axis axis);
-
 // ---- Several lines in one object ----
 
 // At the measured direction: as a row of fields, else as a grid.

@@ -118,10 +118,8 @@ Rest FLRAnalyseProjectToAxis(FLRAnalysis &analysis, Axis axis)
         return Rest::IS_INK;
     }
     const std::optional row = StraightenRow(analysis, axis);
-    if (row && nLines == 1 && analysis.page.request.Removes(axis)) {
+    if (row && nLines == 1 && analysis.page.request.Removes(axis))
         FLRMarkLineStretches(analysis.page, object, *row);
-        FLRListShortLine(analysis, axis);
-    }
     if (!row || nLines == 1 || !HasFields(object, *row, analysis.params.iMinGapLength))
         return Rest::IS_INK;
     return MarkFields(analysis, *row) ? Rest::MAY_HOLD_LINES : FLRAnalyseWholeObject(analysis);

@@ -40,6 +40,17 @@ bool IsAllUnvisited(const WTImage &map, const FLRObject &object)
     });
 }
 
+// Lists the object if it is short and thin enough for the bar of a barcode. One that is too thick for a line stays ink
+// anyway, but shows how close together the others are.
+void ListShortLine(FLRAnalysis &analysis)
+{
+    const FLRObject &object = analysis.object;
+    const Axis axis = object.iHeight > object.iWidth ? VERTICAL : HORIZONTAL;
+    if (object.Along(axis).iExtent < analysis.params.iMaxShortLineLength &&
+        object.Across(axis).iExtent < analysis.params.iMaxShortLineThickness)
+        Need(analysis.shortLines.Add({object, object.iMeasuredAngle, int(object.iNumOfMarkedPixels), object.seed}));
+}
+
 void LabelObjectAt(FLRAnalysis &analysis, WTPoint seed)
 {
     const WTImage &map = analysis.page.map;
@@ -56,6 +67,7 @@ void LabelObjectAt(FLRAnalysis &analysis, WTPoint seed)
         FLRRelabelObject(map, object, KEPT_INK);
     else
         FLRMarkBoxPixels(map, object, UNDER_ANALYSIS);
+    ListShortLine(analysis);
 }
 } // namespace
 

@@ -24,14 +24,6 @@ void FLRFindDirections(const FLRPage &page, FLRObject &object)
         FLRRankAngles(FLRFitObjectLine(page, object), object);
 }
 
-void FLRListShortLine(FLRAnalysis &analysis, Axis axis)
-{
-    const FLRObject &object = analysis.object;
-    if (object.Along(axis).iExtent < analysis.params.iMaxShortLineLength &&
-        object.Across(axis).iExtent < analysis.params.iMaxShortLineThickness)
-        Need(analysis.shortLines.Add({object, object.iMeasuredAngle, int(object.iNumOfMarkedPixels), object.seed}));
-}
-
 void FLRAnalyseCandidateLine(FLRAnalysis &analysis, Axis axis)
 {
     const FLRPage &page = analysis.page;
@@ -50,7 +42,6 @@ void FLRAnalyseCandidateLine(FLRAnalysis &analysis, Axis axis)
         analysis.work.wPassKind = PassKind::COVERAGE;
         FLRMarkCandidateLines(page, object, analysis.work, axis);
     }
-    FLRListShortLine(analysis, axis);
 }
 
 bool FLRAnalyseSingleLine(FLRAnalysis &analysis)

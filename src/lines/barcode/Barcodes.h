@@ -1,6 +1,7 @@
-// Could give the bars of a barcode back after the analysis has taken them for lines. Short lines that stand side by
-// side are grouped, a group is profiled across its bars, and where twenty or more narrow bars follow closely they
-// become ink again. FormLines.cpp leaves out the grouping, so no bar comes back.
+// Gives the bars of a barcode back after the analysis has taken them for lines. Short lines that stand side by side are
+// grouped, a group is profiled across its bars, and where twenty or more narrow bars follow closely they become ink
+// again. Bars of up to 50 mm are looked for, of codes whose narrowest bar is no wider than 0.6 mm. Bars that a frame or
+// a ruled line joins are one object, and stay lines.
 #pragma once
 
 #include "lines/Map.h"
@@ -37,7 +38,8 @@ struct FLRSegment {
 // Whether each, projected onto the other, is about as long as that and covers most of it.
 bool FLRSegmentsMatch(const FLRSegment &a, const FLRSegment &b);
 
-// Lines that match, directly or through others, make a group. More than 150 lines make none.
+// Lines that match and are no further apart than they are long, directly or through others, make a group. More than
+// 2500 lines make none.
 FLRBlockListChain FLRBarcodeLinesMatching(std::span<const FLRLineEntry> entries);
 
 // A group as a strip across its bars.

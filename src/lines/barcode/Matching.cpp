@@ -6,7 +6,7 @@ namespace lines
 {
 namespace
 {
-constexpr int MOST_LINES = 150; // every pair is compared
+constexpr int MOST_LINES = 2500; // every pair is compared
 
 // Only lines from 45 up to 90 degrees are taken from top to bottom, all others from left to right.
 FLRSegment SegmentOf(const FLRLineEntry &entry)
@@ -39,6 +39,14 @@ bool Covers(const FLRSegment &segment, const FLRSegment &other, double &dOverlap
         dOverlap = (dEnd - dLow) * ITS_INVERSE;
     return dOverlap >= dLength && dOverlap >= dProjected;
 }
+
+// No further apart than the first is long.
+bool AreNear(const WTBox &a, const WTBox &b)
+{
+    const int iReach = std::max(a.iRight - a.iLeft, a.iBottom - a.iTop);
+    return b.iLeft - a.iRight <= iReach && a.iLeft - b.iRight <= iReach && b.iTop - a.iBottom <= iReach &&
+           a.iTop - b.iBottom <= iReach;
+}
 } // namespace
 
 bool FLRSegmentsMatch(const FLRSegment &a, const FLRSegment &b)
@@ -61,7 +69,8 @@ FLRBlockListChain FLRBarcodeLinesMatching(std::span<const FLRLineEntry> entries)
     std::iota(groupOf.begin(), groupOf.end(), 0);
     for (int i = 0; i < nLines; ++i)
         for (int j = i + 1; j < nLines; ++j)
-            if (groupOf[i] != groupOf[j] && FLRSegmentsMatch(SegmentOf(entries[i]), SegmentOf(entries[j])))
+            if (groupOf[i] != groupOf[j] && AreNear(entries[i], entries[j]) &&
+                FLRSegmentsMatch(SegmentOf(entries[i]), SegmentOf(entries[j])))
                 std::ranges::replace(groupOf, int(groupOf[j]), int(groupOf[i]));
 
     for (int iGroup = 0; iGroup < nLines; ++iGroup) {

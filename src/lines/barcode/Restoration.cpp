@@ -43,6 +43,26 @@ int BinOf(const FLRLineRecord &record, WTPoint point)
     const auto [iAlong, iAcross] = PointOf(point.x - record.iLeft, point.y - record.iTop, axis);
     return iAlong + record.s_BinShift.Data<int>()[iAcross];
 }
+
+// The bars of a code lie close together, the lines of a form far apart, or else evenly as in staves and combs. The
+// profile does not tell them apart where print stands between the lines.
+bool AreBars(const FLRLineRecord &record, FLRRange bins, int iDpi)
+{
+    List<int> places, pitches;
+    for (const FLRLineEntry &line : record.entries)
+        if (const int iBin = BinOf(record, line.seed); bins.Holds(iBin))
+            Need(places.Add(iBin));
+    std::ranges::sort(places);
+    for (int i = 1; i < places.Count(); ++i)
+        Need(pitches.Add(places[i] - places[i - 1]));
+    if (pitches.IsEmpty())
+        return false;
+    std::ranges::sort(pitches);
+    const int nPitches = pitches.Count(), iUsual = pitches[nPitches / 2];
+    const auto isUsual = [iUsual](int iPitch) { return 6 * std::abs(iPitch - iUsual) <= iUsual; };
+    const bool bEven = 4 * std::ranges::count_if(pitches, isUsual) > 3 * nPitches;
+    return pitches[3 * nPitches / 4] < iDpi * 40 / 254 && (!bEven || iUsual < iDpi * 15 / 254); // 4 and 1.5 mm
+}
 } // namespace
 
 FLRLineRecordList FLRBuildLineRecords(const WTImage &map, const FLRBlockListChain &chain)
@@ -91,7 +111,7 @@ std::optional<FLRRange> FLRFindBarRuns(std::span<const int> profile, FLRRange ru
 
 void FLRFindBarcodeRanges(const WTImage &map, std::span<FLRLineRecord> records)
 {
-    const int iNarrowest = map.wXRes / 254, iWidest = map.wXRes * 15 / 254; // 0.1 and 1.5 mm
+    const int iNarrowest = map.wXRes / 254, iWidest = map.wXRes * 30 / 254; // 0.1 and 3 mm
     WTArray profile = POOL_ARRAY;
     for (FLRLineRecord &record : records) {
         const std::uint32_t unWhich = WTIsSteep(record.iAngle) ? WT_FLATPROFILE : WT_STEEPPROFILE;
@@ -100,12 +120,14 @@ void FLRFindBarcodeRanges(const WTImage &map, std::span<FLRLineRecord> records)
         const std::span bins(profile.Data<int>(), std::size_t(profile.iDataNumber));
         FLRFilterBins(bins);
         record.bars = FLRFindBarRuns(bins, {iNarrowest, iWidest}, iWidest);
+        if (record.bars && !AreBars(record, *record.bars, map.wXRes))
+            record.bars.reset();
     }
 }
 
 void FLRRestoreBarcodeLines(const WTImage &map, std::span<const FLRLineRecord> records)
 {
-    constexpr int TOLERANCE = 2; // bins
+    const int iTolerance = map.wXRes / 50; // half a millimetre: a seed may lie beside its bar's run
     FLRWorkArrays work;
     const auto relabel = [&](WTPoint seed, std::uint8_t byFrom, std::uint8_t byTo) {
         WTObjectBox box;
@@ -115,7 +137,7 @@ void FLRRestoreBarcodeLines(const WTImage &map, std::span<const FLRLineRecord> r
     for (const FLRLineRecord &record : records) {
         if (!record.bars)
             continue;
-        const FLRRange bins = {record.bars->iStart - TOLERANCE, record.bars->iEnd + TOLERANCE};
+        const FLRRange bins = {record.bars->iStart - iTolerance, record.bars->iEnd + iTolerance};
         for (const FLRLineEntry &bar : record.entries) {
             if (bar.iNumOfMarkedPixels == 0 || !bins.Holds(BinOf(record, bar.seed)))
                 continue;
