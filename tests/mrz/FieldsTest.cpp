@@ -138,6 +138,10 @@ TEST(MRDFields, AZoneWithoutItsFirstLetterIsBelievedWhenAllItsCheckDigitsAgree)
     const std::string empty = "GG5M311S<0JPN9620117M2300173" + Times(14, "<"), chance = SECOND.substr(0, 42) + "2";
     const std::string card = "I<GBRL898902C36" + Times(15, "<"), dates = DATES + "GBR" + Times(11, "<");
     const char chLast = CheckDigitOf("L898902C36" + Times(15, "<") + "74081221204159" + Times(11, "<"));
+    const auto born = [](const std::string &date) {
+        const std::string line = NUMBER + "GBR" + date + CheckDigitOf(date) + DATES.substr(7) + OPTIONAL.substr(0, 15);
+        return Texts{NAME, line + CheckDigitOf(line.substr(0, 10) + line.substr(13, 7) + line.substr(21))};
+    };
     const struct {
         const char *szName;
         Texts lines;
@@ -154,6 +158,15 @@ TEST(MRDFields, AZoneWithoutItsFirstLetterIsBelievedWhenAllItsCheckDigitsAgree)
         {"a visa without any", {NAME, empty + "<<"}, false},
         {"a card", {card, dates + chLast, "A"}, true},
         {"a card with a wrong character", {std::string(card).replace(20, 1, "1"), dates + chLast, "A"}, false},
+        {"of somebody whose birthday is unknown", born("6103<<"), true},
+        {"month and day", born("61<<<<"), true},
+        {"the whole date", born("<<<<<<"), true},
+        {"a filler for a zero of the day", born("6103<5"), false},
+        {"behind one", born("61031<"), false},
+        {"of the month", born("61<305"), false},
+        {"of the year", born("6<0305"), false},
+        {"a month of fillers before a day", born("61<<05"), false},
+        {"fillers from within the month", born("610<<<"), false},
     };
     for (const auto &c : CASES)
         EXPECT_EQ(MRDAllDigitsAgree(WorkRecordOf(c.lines)), c.bExpected) << c.szName;

@@ -36,6 +36,15 @@ bool PassesCheckDigit(Positions positions, const MRDCharCandidates &digit)
     return digit.bSure && nSum % 10 == ValueOf(digit.chChar);
 }
 
+// A filler counts as much as a "0", so no check digit tells them apart. In a date fillers stand for what is unknown:
+// the day, the month with its day, or all.
+bool MayBeDate(Positions positions)
+{
+    const auto isFiller = [](const MRDCharCandidates &position) { return position.chChar == FILLER; };
+    const auto unknown = std::ranges::find_if(positions, isFiller);
+    return (unknown - positions.begin()) % 2 == 0 && std::all_of(unknown, positions.end(), isFiller);
+}
+
 bool BestReadingPasses(const MRDWorkRecord &work, const Field &field)
 {
     const Positions positions = work.PositionsOf(field);
@@ -151,9 +160,14 @@ bool MRDCheckFields(MRDWorkRecord &work)
 
 bool MRDAllDigitsAgree(const MRDWorkRecord &work)
 {
-    for (const Field &field : work.form.fields)
-        if (field.HasCheckDigit() && !PassesCheckDigit(work.PositionsOf(field), work.CheckDigitOf(field)))
+    for (const Field &field : work.form.fields) {
+        if (!field.HasCheckDigit())
+            continue;
+        const Positions positions = work.PositionsOf(field);
+        const bool bDate = field.group == MRD_MODE_DIGIT;
+        if (!PassesCheckDigit(positions, work.CheckDigitOf(field)) || (bDate && !MayBeDate(positions)))
             return false;
+    }
     MRDCharCandidates covered[MOST_LINES * LONGEST_LINE], *pEnd = covered;
     for (const Stretch &stretch : work.form.composite)
         pEnd = std::copy_n(&work.positions[stretch.nLine][stretch.nFirst], stretch.nLength, pEnd);

@@ -31,7 +31,8 @@ bool MRDCombineCandidates(Positions positions, Readings &readings);           //
 // Confirms the fields whose best characters pass their test. False without memory.
 bool MRDCheckFields(MRDWorkRecord &work);
 
-// Whether the best characters agree with all check digits, that of the whole second line included.
+// Whether the best characters agree with all check digits, that of the whole second line included, and the dates have
+// fillers only where one may be unknown.
 bool MRDAllDigitsAgree(const MRDWorkRecord &work);
 
 // Lists the readings that pass for the other fields, and then for the whole second line. ERR_LOWMEMORY, also for too
