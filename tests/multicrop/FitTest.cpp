@@ -48,6 +48,7 @@ TEST(MultiCropFit, PutsTheCornersWhereThePaperHasThem)
         {"a black photo at an edge", {{60, 60, 70, 50, 4}, {75, 70, 20, 25, 4, BLACK, false}}},
         {"a card in the corner of its box", {{50, 60, 35, 88, 35}, {84, 95, 36, 36}}},
         {"near the border of the scan", {{38, 28, 70, 50}}},
+        {"a dark letterhead at the border of the scan", {{60, 25, 70, 50}, {60, 5, 70, 10, 0, 75, false}}},
     };
     for (const auto &c : CASES)
         for (const int nBacking : {18, 110})
@@ -88,6 +89,9 @@ TEST(MultiCropFit, FindsPapersOnABackingThatIsBrightOrInShadow)
         {"shadow of the lid at two borders, and under a paper",
          110,
          {Strip(0, 0, 12, 200, 88), Strip(0, 0, 210, 9, 88)}},
+        {"the same beside a black border",
+         110,
+         {Strip(0, 0, 12, 200, 88), Strip(0, 0, 210, 9, 88), Strip(0, 0, 0.8, 200, 6), Strip(0, 0, 210, 0.8, 6)}},
     };
     for (const auto &c : CASES)
         for (const int nDpi : {100, 200})

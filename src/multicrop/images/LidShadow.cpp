@@ -1,7 +1,10 @@
 // The lid of a flatbed may throw a faint shadow along the borders of a gray backing. Its outline would reach round all
-// papers, and one that touches it would begin at the border. So it is painted over with the level of the backing: on
-// each line from a border inward, all that is a little darker than the backing and ends soon. A single dark column at
-// the border goes the same way.
+// papers, and one that touches it would begin at the border. So it is painted over with the level of the backing, and
+// so is a black border, where the scan reaches beyond the glass.
+//
+// Print at the edge of a paper may be as dark, and must stay. But the shadow looks alike all along a side, and where no
+// paper lies it ends in backing. Such bare lines show its levels, and the other lines are in it as far as they have the
+// same. Where a paper fills a whole side there may be no bare line, and the shadow stays.
 #include "multicrop/images/Images.h"
 #include "multicrop/Logs.h"
 
@@ -11,37 +14,85 @@ namespace multicrop
 {
 namespace
 {
-constexpr double WIDEST_MM = 15, PAPER_SHADOW_MM = 3;
-constexpr int ENDLESS = -1;
+constexpr double WIDEST_MM = 15;
+constexpr int MOST_PIXELS = int(TEST_DPI * WIDEST_MM / 25.4); // of the scaled image
 
-int ScaledPixels(const AnalysisImages &images, Side side, double dMillimetres)
+// Along one side of the scaled image. Lines run from the border inward.
+class LidShadow
 {
-    return Pixels(DpiAcross(images.resolution, side), dMillimetres / images.ScaleRatio.Across(side));
-}
-
-// How many pixels from the border inward are in the shadow; none where nothing there would be marked.
-int DepthOfShadow(const SideView &scaled, int nAlong, int nWidest, const Backing &backing)
-{
-    const int nBrightest = (backing.nPeak + backing.band.nLower) / 2;
-    bool bShows = false;
-    for (int nDepth = 0; nDepth < nWidest; ++nDepth) {
-        const int nLevel = scaled(scaled.Line(nDepth), nAlong);
-        if (nLevel > nBrightest)
-            return bShows ? nDepth : 0;
-        // Ink takes more than half the light, and tells of a gray paper. The border itself may be black.
-        if (nLevel < backing.nPeak / 2 && nDepth > 0)
-            return ENDLESS;
-        bShows |= nLevel < backing.band.nLower;
+  public:
+    LidShadow(const AnalysisImages &images, Side ofSide)
+        : side(ofSide), m_scaled(images.scale_image, side), m_backing(*images.backing),
+          m_nDpi(std::min(DpiAcross(images.resolution, side), TEST_DPI))
+    {
+        int nBare = 0;
+        for (int n = 0; n < m_scaled.nLength; ++n)
+            if (DepthIfBare(n)) {
+                ++nBare;
+                for (int i = 0; i < MOST_PIXELS; ++i)
+                    m_usual[i] += Level(i, n);
+            }
+        for (int &nLevel : m_usual)
+            nLevel = nBare > Clear() ? nLevel / nBare : m_backing.nPeak;
     }
-    return ENDLESS;
-}
 
-// Right beside a paper its own shadow runs on where that of the lid ends. Such a line is as deep as those near it.
-int DepthNear(std::span<const int> depths, int nAlong, int nReach)
-{
-    const int nFrom = std::max(nAlong - nReach, 0), nEnd = std::min(nAlong + nReach + 1, int(depths.size()));
-    return std::max(std::ranges::max(depths.subspan(nFrom, nEnd - nFrom)), 0);
-}
+    const Side side;
+
+    int Lines() const { return m_scaled.nLength; }
+
+    // How many pixels of a line are in the shadow; none where nothing there would be marked.
+    int DepthAt(int nAlong) const
+    {
+        const int nDepth = DepthIfBare(nAlong).value_or(DepthAlike(nAlong));
+        for (int i = 0; i < nDepth; ++i)
+            if (Level(i, nAlong) < m_backing.band.nLower)
+                return nDepth;
+        return 0;
+    }
+
+  private:
+    int Clear() const { return Pixels(m_nDpi, 1.5); } // so much backing is more than the blurred edge of a paper
+    int Level(int nDepth, int nAlong) const { return m_scaled(m_scaled.Line(nDepth), nAlong); }
+    bool IsDark(int nLevel) const { return nLevel <= (m_backing.nPeak + m_backing.band.nLower) / 2; }
+
+    // The dark pixels of a line that then ends in backing.
+    std::optional<int> DepthToBacking(int nAlong) const
+    {
+        const int nWidest = Pixels(m_nDpi, WIDEST_MM), nWidestBorder = Pixels(m_nDpi, 4);
+        int nDepth = 0;
+        for (int i = 0; i < nDepth + Clear(); ++i) {
+            const int nLevel = Level(i, nAlong);
+            // A shadow takes less than half the light, ink and a black border take more.
+            const bool bInk = nLevel < m_backing.nPeak / 2 && i >= nWidestBorder;
+            if (nLevel > m_backing.band.nUpper || bInk || nDepth > nWidest)
+                return std::nullopt;
+            if (IsDark(nLevel))
+                nDepth = i + 1;
+        }
+        return nDepth;
+    }
+
+    // The edge of a letter in dark print may look like backing too, but only in a line or two.
+    std::optional<int> DepthIfBare(int nAlong) const
+    {
+        return DepthToBacking(nAlong - 1) && DepthToBacking(nAlong + 1) ? DepthToBacking(nAlong) : std::nullopt;
+    }
+
+    int DepthAlike(int nAlong) const
+    {
+        constexpr int ALIKE = 10;
+        int nDepth = 0;
+        while (nDepth < MOST_PIXELS && IsDark(m_usual[nDepth]) &&
+               std::abs(Level(nDepth, nAlong) - m_usual[nDepth]) <= ALIKE)
+            ++nDepth;
+        return nDepth;
+    }
+
+    const SideView m_scaled;
+    const Backing m_backing;
+    const int m_nDpi;
+    std::array<int, MOST_PIXELS> m_usual = {}; // the mean levels of the bare lines
+};
 
 void Fill(const Page &image, const Box &box, int nLevel)
 {
@@ -69,31 +120,22 @@ void PaintLine(const AnalysisImages &images, Side side, int nAlong, int nDepth)
 bool PaintOverLidShadow(AnalysisImages &images, bool &bPainted)
 {
     bPainted = false;
-    // The corner between two shadows is painted from the second, since the first has gone by then.
-    for (const Side side : {LEFT, RIGHT, TOP, BOTTOM}) {
-        const SideView scaled(images.scale_image, side);
-        const Buffer<int> depths = MakeBuffer<int>(scaled.nLength);
-        if (!depths)
-            return false;
-        const std::span<int> all(depths.get(), scaled.nLength);
-        const int nWidest = std::min(ScaledPixels(images, side, WIDEST_MM), scaled.nDepth);
-        for (int n = 0; n < scaled.nLength; ++n)
-            all[n] = DepthOfShadow(scaled, n, nWidest, *images.backing);
-        if (std::ranges::max(all) <= 0)
-            continue;
-
-        if (!images.ownGray) {
-            images.ownGray = CopyOfPage(images.gray_image);
-            if (!images.ownGray)
-                return LogNoMemory(LOG_HERE, "gray_image");
-            images.gray_image = images.ownGray;
+    // All are measured before the first is painted, since two sides share a corner.
+    const LidShadow shadows[] = {{images, LEFT}, {images, RIGHT}, {images, TOP}, {images, BOTTOM}};
+    for (const LidShadow &shadow : shadows)
+        for (int n = 0; n < shadow.Lines(); ++n) {
+            const int nDepth = shadow.DepthAt(n);
+            if (nDepth == 0)
+                continue;
+            if (!images.ownGray) {
+                images.ownGray = CopyOfPage(images.gray_image);
+                if (!images.ownGray)
+                    return LogNoMemory(LOG_HERE, "gray_image");
+                images.gray_image = images.ownGray;
+            }
+            PaintLine(images, shadow.side, n, nDepth);
+            bPainted = true;
         }
-        const int nReach = ScaledPixels(images, StartOf(side), PAPER_SHADOW_MM);
-        for (int n = 0; n < scaled.nLength; ++n)
-            if (const int nDepth = all[n] == ENDLESS ? DepthNear(all, n, nReach) : all[n]; nDepth > 0)
-                PaintLine(images, side, n, nDepth);
-        bPainted = true;
-    }
     return true;
 }
 } // namespace multicrop
