@@ -4,7 +4,7 @@
 //
 // Papers half an inch apart on a black backing come out within 1 mm, and from some 800 pixels of length within 0.3
 // degrees. Nearer ones may take in an edge of their neighbour or count as one. On a gray backing several documents lose
-// up to 2 mm at the top and bottom. Backings from level 61 to 80 and from 130 on are not taken for dark.
+// up to 2 mm at the top and bottom. Backings from level 61 to 71 are not taken for dark.
 #include "multicrop/Analysis.h"
 
 #include "image/DebugImage.h"
@@ -20,7 +20,7 @@ bool FillsTestArea(const ConstPage &marks)
 {
     constexpr int FULL_BORDER = 250; // of the 255 of a mark
     QM_LOG(DRIVER, "\nMarkBack_W: %d\nMarkBack_H: %d\n", marks.nWidth, marks.nHeight);
-    PerSide<int> means;
+    FourSides<int> means;
     for (const Side side : SIDES) {
         const SideView view(marks, side);
         means[side] = view.Mean(view.Line(1), 1, 1, view.nLength - 1);

@@ -100,15 +100,15 @@ constexpr Point PointAt(Side side, int nAcross, int nAlong)
     return IsVertical(side) ? Point{nAcross, nAlong} : Point{nAlong, nAcross};
 }
 
-template <class T> struct PerSide {
+template <class T> struct FourSides {
     T left = {}, top = {}, right = {}, bottom = {};
 
     T &operator[](Side side) { return side == TOP ? top : side == RIGHT ? right : side == BOTTOM ? bottom : left; }
-    const T &operator[](Side side) const { return const_cast<PerSide &>(*this)[side]; }
-    bool operator==(const PerSide &) const = default;
+    const T &operator[](Side side) const { return const_cast<FourSides &>(*this)[side]; }
+    bool operator==(const FourSides &) const = default;
 };
 
-using Box = PerSide<int>;
+using Box = FourSides<int>;
 
 // From one side to the opposite one: a box that includes both has one pixel more.
 inline int Width(const Box &box)

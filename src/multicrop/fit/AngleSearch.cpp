@@ -17,9 +17,9 @@ struct Trial {
     double dAngle = 0;
     TurnedSamples turned = {};
     Box lines = {};
-    PerSide<Extreme> extremes = {};
-    int nSupport = 0;            // samples on the lines; one near a corner counts twice
-    PerSide<int> outerHalf = {}; // samples in the outer half of the space between a line and the outermost sample
+    FourSides<Extreme> extremes = {};
+    int nSupport = 0;              // samples on the lines; one near a corner counts twice
+    FourSides<int> outerHalf = {}; // samples in the outer half of the space between a line and the outermost sample
 };
 
 // The coordinate that most samples share, of two or more, between the outermost sample and the middle. The search ends
@@ -179,7 +179,7 @@ class AngleSearch
     const Fit &m_fit;
     const EdgeSamples &m_samples;
     // Of the samples as they lie: how many are in the quarter of the window at each side, and on the far borders.
-    PerSide<int> m_quarter, m_inOuterQuarter, m_onBorder;
+    FourSides<int> m_quarter, m_inOuterQuarter, m_onBorder;
     Trial m_trial;
     int m_nBestSupport = 0, m_nMostSupport = 0;
     bool m_bPreferredTaken = false;

@@ -43,7 +43,7 @@ double AngleOfCard(const Page &gray, const Box &box)
     const int nStep = (std::max(Width(box), Height(box)) + 1) / COLUMNS + 1;
     std::array<double, 2 * (COLUMNS + 1)> slopes;
     std::size_t nSlopes = 0;
-    PerSide<Point> last;
+    FourSides<Point> last;
     for (int i = 1, x = box.left; x <= box.right; ++i, x += nStep) {
         x = std::min(x + (i % 2 == 1 ? std::max(1, nStep / 2) : 0), gray.nWidth - 1);
         for (const Side side : {TOP, BOTTOM}) {

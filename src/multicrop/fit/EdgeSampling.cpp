@@ -223,16 +223,15 @@ void SampleBothEnds(const Fit &fit, Side start, EdgeSamples &samples)
 
 Band BandForEdges(const Fit &fit)
 {
-    constexpr int USUAL_BLACK = 40, LEAST_LEVEL = 26, ROOM_FOR_NOISE = 8;
-    const Backing &backing = *fit.images.backing;
-    const Band &band = backing.band;
-    if (IsBlackBacking(fit.request)) {
-        // The level lies 15 above the peak of the backing, so up to 8 above the usual end that one still clears the
-        // noise.
-        const int nLevel = backing.background_level, nAbove = nLevel - USUAL_BLACK;
-        const bool bUsual = nLevel < LEAST_LEVEL || (nAbove > 0 && nAbove <= ROOM_FOR_NOISE);
-        return {0, bUsual ? USUAL_BLACK : nLevel};
-    }
+    constexpr Band AS_MEASURED = {26, 40};
+    constexpr int ROOM_FOR_NOISE = 8;
+    const int nLevel = fit.images.backing->background_level;
+    // The level lies 15 above the peak of a black backing, so one that is up to 8 above the usual end leaves that clear
+    // of the noise.
+    if (IsBlackBacking(fit.request))
+        return {0, AS_MEASURED.Lacks(nLevel) && nLevel <= AS_MEASURED.nUpper + ROOM_FOR_NOISE ? AS_MEASURED.nUpper
+                                                                                              : nLevel};
+    const Band &band = fit.images.backing->band;
     QM_LOG(FIT, " \n  Diff_gradient_upper=%d\n  Diff_gradient=%d \n  ", band.nUpper, band.nLower);
     return band;
 }

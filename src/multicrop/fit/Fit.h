@@ -156,7 +156,7 @@ struct BestAngle {
     double dAngle = 0; // that turns the document straight
     Box range = {};
     TurnedSamples turned = {};
-    PerSide<Extreme> extremes = {};
+    FourSides<Extreme> extremes = {};
 };
 
 BestAngle SearchAngle(const Fit &fit, const EdgeSamples &samples);
@@ -165,7 +165,7 @@ BestAngle SearchAngle(const Fit &fit, const EdgeSamples &samples);
 void CorrectRange(const Fit &fit, const EdgeSamples &samples, BestAngle &best);
 // The margins of the scan as the tests at its border take them, which are others for a document that lies almost
 // straight within it.
-PerSide<double> MarginsAtBorder(const Fit &fit, double dBestAngle);
+FourSides<double> MarginsAtBorder(const Fit &fit, double dBestAngle);
 
 // The two ways round the second half. The first has a range only for a document of nearly the size of a card.
 std::optional<Box> RangeOfCard(const Fit &fit);

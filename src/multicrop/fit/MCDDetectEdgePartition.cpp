@@ -37,7 +37,7 @@ void SetResult(Fit &fit, double theta, const Box &range)
 // outward only right up to the border.
 bool DiffersAtBorder(const Fit &fit, const BestAngle &best)
 {
-    const PerSide<double> margins = MarginsAtBorder(fit, best.dAngle);
+    const FourSides<double> margins = MarginsAtBorder(fit, best.dAngle);
     return std::ranges::any_of(SIDES, [&](Side side) {
         const int nByLines = fit.range[side], nBySearch = best.range[side];
         const double dRim = 2 * margins[side];

@@ -19,8 +19,8 @@ struct Correction {
     const BestAngle &best;
     Box &range;
     const bool bBlack = IsBlackBacking(fit.request);
-    PerSide<bool> moved = {};    // outward, to a sample or to the border
-    PerSide<int> tolerance = {}; // on a black backing: how far the skew alone may put a sample off its side
+    FourSides<bool> moved = {};    // outward, to a sample or to the border
+    FourSides<int> tolerance = {}; // on a black backing: how far the skew alone may put a sample off its side
 
     Point OutermostSample(Side side) const { return samples.points[best.extremes[side].nIndex]; }
     // On a gray backing a side moves only over what lies strictly within the band.
@@ -139,7 +139,7 @@ std::optional<Box> StraightWithinScan(const Fit &fit, double dAngle)
 }
 
 // For a side that the search has put into the margin of the scan. byLines and bySearch are the two ranges on the scan.
-void CheckBorder(Correction &c, Side side, const Box &byLines, const Box &bySearch, const PerSide<double> &margins)
+void CheckBorder(Correction &c, Side side, const Box &byLines, const Box &bySearch, const FourSides<double> &margins)
 {
     const SideView gray(c.fit.gray, side);
     // How far a line lies within the margin; negative outside it.
@@ -171,10 +171,10 @@ void CheckBorder(Correction &c, Side side, const Box &byLines, const Box &bySear
 }
 } // namespace
 
-PerSide<double> MarginsAtBorder(const Fit &fit, double dBestAngle)
+FourSides<double> MarginsAtBorder(const Fit &fit, double dBestAngle)
 {
     const bool bTurned = fit.theta != 0 && StraightWithinScan(fit, dBestAngle);
-    PerSide<double> margins;
+    FourSides<double> margins;
     for (const Side side : SIDES)
         margins[side] = bTurned ? fit.dTurnedTopMargin : fit.images.Margin(side);
     return margins;

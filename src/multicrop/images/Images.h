@@ -58,7 +58,7 @@ void MCDDilation(const ConstPage &src, const Page &dst);
 void MCDErosion(const ConstPage &src, const Page &dst);
 
 // What is left within the margins, and how many pixels they take. Empty, with no pixels taken, when they do not fit.
-ConstPage MCDReduceTestArea(const ConstPage &scaled, const PerSide<double> &millimetres, Resolution resolution,
+ConstPage MCDReduceTestArea(const ConstPage &scaled, const FourSides<double> &millimetres, Resolution resolution,
                             Box &reduce);
 
 struct MarkRequest {

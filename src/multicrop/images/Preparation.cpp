@@ -148,9 +148,9 @@ bool MakeGray(const MultiCropRequest &request, AnalysisImages &images)
 // Callers who give no margin at all get no test area, and so their scan back whole.
 void ChooseTestArea(const MultiCropRequest &request, AnalysisImages &images)
 {
-    PerSide<double> millimetres = {request.left_reduce_mm, request.up_reduce_mm, request.right_reduce_mm,
-                                   request.down_reduce_mm};
-    if (millimetres != PerSide<double>{}) {
+    FourSides<double> millimetres = {request.left_reduce_mm, request.up_reduce_mm, request.right_reduce_mm,
+                                     request.down_reduce_mm};
+    if (millimetres != FourSides<double>{}) {
         for (const Side side : SIDES)
             millimetres[side] /= images.ScaleRatio.Across(side);
         images.testArea = MCDReduceTestArea(images.scale_image, millimetres, images.resolution, images.reduce);
@@ -189,7 +189,7 @@ bool MarkDocuments(const MultiCropRequest &request, AnalysisImages &images)
 }
 } // namespace
 
-ConstPage MCDReduceTestArea(const ConstPage &scaled, const PerSide<double> &millimetres, Resolution resolution,
+ConstPage MCDReduceTestArea(const ConstPage &scaled, const FourSides<double> &millimetres, Resolution resolution,
                             Box &reduce)
 {
     const std::uint32_t unStart = Ticks();
