@@ -251,7 +251,7 @@ FaintStep FirstStep(std::span<const std::int64_t> steps, std::span<const std::in
     return {};
 }
 
-// The rows above the sheet, nDepth at most; negative without memory.
+// The rows above the sheet, nDepth at most, or MSG_LOWMEMORY.
 int DepthAboveFaintEdge(const ConstPage &src, const BandSizes &sizes, int nDepth)
 {
     const int nBlockRows = sizes.nFaintBlockRows, nStretch = sizes.nStretch;
@@ -259,9 +259,10 @@ int DepthAboveFaintEdge(const ConstPage &src, const BandSizes &sizes, int nDepth
     if (nSteps < 1 || src.nWidth < nStretch)
         return nDepth;
     const int nRows = nSteps - 1 + 2 * nBlockRows;
-    const Buffer<std::int64_t> room = MakeBufferRetry<std::int64_t>(2 * std::uint64_t(nSteps) + nRows);
+    const std::size_t nSums = 2 * std::size_t(nSteps) + nRows;
+    const Buffer<std::int64_t> room = MakeBufferRetry<std::int64_t>(nSums);
     if (!room)
-        return -1;
+        return cdcNoMemory(LOG_HERE, sizeof(std::int64_t) * nSums);
     const std::span<std::int64_t> light(room.get(), nSteps), steps(light.data() + nSteps, nSteps),
         sums(steps.data() + nSteps, nRows);
     const auto findSteps = [&](int x, std::span<std::int64_t> found) {
@@ -317,7 +318,7 @@ BackingBand FindBand(const ConstPage &src, const Page &dst, const BandSizes &siz
     if (IsLight(src, sizes.nStretch, nDepth))
         nDepth = DepthAboveFaintEdge(src, sizes, nDepth);
     if (nDepth < 0)
-        return {cdcNoMemory(LOG_HERE, sizeof(std::int64_t) * src.nHeight)};
+        return {nDepth};
     if (nDepth < sizes.nUselessBelow || depths.CountDirt() > rd(0.3 * src.nWidth))
         return {.bBlackDocument = nDepth > 0 && MeanLevel(src.Region(0, 0, src.nWidth, nDepth)) < DARK_BELOW};
 
