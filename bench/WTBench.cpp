@@ -1,4 +1,4 @@
-// Objects of a real page beside one reading of its two-value image, and the ways into that image and back beside a copy
+// Objects of a page beside one reading of its two-value image, and the ways into that image and back beside a copy
 // of it.
 #include "base/Memory.h"
 #include "image/wt/WTObject.h"
@@ -26,7 +26,7 @@ struct TwoValuePage {
 void LoadPage(benchmark::State &state, TwoValuePage &page)
 {
     const auto &source = PAGES[state.range(0)];
-    const DrawnPage drawn = ScanOrSample(source.szFile);
+    const DrawnPage drawn = ScanNamed(source.szFile);
     const ConstPage scan = drawn.View();
     state.SetLabel(source.szFile);
     page.map.iWidth = page.map.iBytesPerLine = scan.nWidth * source.nEnlarge;

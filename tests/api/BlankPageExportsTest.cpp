@@ -111,21 +111,15 @@ TEST_P(BlankPageWay, SaysWhenMemoryRunsOutAndKeepsNone)
     }
 }
 
-TEST_P(BlankPageWay, FindsThePrintOfRealScans)
+TEST_P(BlankPageWay, FindsThePrintOfWholePages)
 {
-    for (const char *szName : {"punched-gray", "red-print-colour", "receipt-gray", "landscape-bw"}) {
-        const DrawnPage scan = ReadScan(szName);
-        if (!scan)
-            GTEST_SKIP();
-        EXPECT_EQ(Judge(scan), NOT_BLANK) << szName;
-    }
+    for (const char *szName : {"punched-gray", "red-print-colour", "receipt-gray", "landscape-bw"})
+        EXPECT_EQ(Judge(ScanNamed(szName)), NOT_BLANK) << szName;
 }
 
 TEST_P(BlankPageWay, PrintThatShinesThroughFromTheOtherSideIsNone)
 {
-    const DrawnPage scan = ReadScan("blank-gray");
-    if (!scan)
-        GTEST_SKIP();
+    const DrawnPage scan = ScanNamed("blank-gray");
     DrawnPage sheet(scan.View().Region(100, 90, 1100, 1600), 200);
     sheet.ni.InImage.BackgroundColor = scan.ni.InImage.BackgroundColor;
     EXPECT_EQ(Judge(sheet), BLANK);

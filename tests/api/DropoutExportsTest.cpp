@@ -456,11 +456,9 @@ TEST(DropoutExports, LeaveNothingBehindWhenMemoryRunsOut)
     EXPECT_EQ(outcome, SUCCESS);
 }
 
-TEST(DropoutExports, TakeTheGreenLinesOfARealForm)
+TEST(DropoutExports, TakeTheGreenLinesOfAFilledForm)
 {
-    const DrawnPage scan = ReadScan("form-colour");
-    if (!scan)
-        GTEST_SKIP();
+    const DrawnPage scan = ScanNamed("form-colour");
     const auto isLine = [](Colour c) { return c.byGreen > c.byRed + 40 && c.byGreen > c.byBlue + 20; };
     const auto isPrint = [](Colour c) { return c.Level() < 70 && std::abs(c.byGreen - c.byRed) < 10; };
     for (const Request &request : {Request{Format::GRAY, 1, 2}, {Format::GRAY, FAST, 2}, {Format::GRAY, QUALITY, 2}}) {

@@ -165,23 +165,21 @@ TEST_F(Orientation, InWholeDegreesUprightIsNoAngle)
     EXPECT_NEAR(DetectAngle(scan.View(), request).lCode, 200 * 128, 128);
 }
 
-TEST_F(Orientation, RealScansInAllFourTurns)
+TEST_F(Orientation, WholePagesInAllFourTurns)
 {
     for (const char *szName : {"letter-gray", "title-page-bw", "punched-gray", "red-print-colour", "receipt-gray",
                                "card-colour", "dog-ear-gray", "torn-gray", "landscape-bw", "upside-down-bw",
                                "flatbed-gray", "form-colour", "receipt-600-bw", "streaks-gray", "white-backing-gray"}) {
-        const DrawnPage scan = ReadScan(szName);
-        if (!scan)
-            GTEST_SKIP();
-        for (int nDegrees = 0, nGiven = int(TruthOfScan(szName, "rotation")[0]); nDegrees < 360; nDegrees += 90)
-            EXPECT_EQ(Ask(TurnedClockwise(scan, nDegrees)).lStatus, STATUS_OF_QUARTERS[(nGiven + nDegrees) / 90 % 4])
-                << szName << " " << nDegrees;
+        const DrawnPage scan = ScanNamed(szName);
+        for (int nTurns = 0, nGiven = BedNamed(szName).papers[0].nQuarterTurns; nTurns < 4; ++nTurns)
+            EXPECT_EQ(Ask(TurnedClockwise(scan, 90 * nTurns)).lStatus, STATUS_OF_QUARTERS[(nGiven + nTurns) % 4])
+                << szName << " " << nTurns;
     }
 }
 
 TEST_F(Orientation, IsTheSameWithAnyTeamAndBesideOtherCallers)
 {
-    const DrawnPage scan = ScanOrSample("punched-gray");
+    const DrawnPage scan = ScanNamed("punched-gray");
     const auto answers = [&] {
         std::vector<std::optional<int>> degrees;
         for (const int nMode : {AOMODE_QUICK, AOMODE_THOROUGH, AOMODE_FAINT_PRINT})

@@ -92,34 +92,32 @@ TEST(PunchHoles, OfEveryShapeAreFoundAndFilled)
     }
 }
 
-TEST(PunchHoles, OfARealScanGoAndNothingElseChanges)
+TEST(PunchHoles, OfAScanGoAndNothingElseChanges)
 {
-    const DrawnPage whole = ReadScan("punched-gray");
-    if (!whole)
-        GTEST_SKIP() << "no scans";
+    const DrawnPage whole = ScanNamed("punched-gray");
     EXPECT_EQ(FoundHoles(whole).Counts(), (std::vector{0, 0, 0, 0})) << "uncropped, the holes reach out of the band";
     constexpr int CUT = 45; // columns of backing at the left
     DrawnPage scan(whole.View().Region(CUT, 0, whole.Width() - CUT, whole.Height()), 200);
     scan.ni.InImage.BackgroundColor = whole.ni.InImage.BackgroundColor;
     EXPECT_EQ(FoundHoles(scan).Counts(), (std::vector{0, 2, 0, 0}));
     const DrawnPage filled = Through(PunchHoleRemoval, scan);
+    const Bed bed = BedNamed("punched-gray");
+    const PixelPoint upper = PlaceOnScan(bed, bed.papers[0], 12, 65), lower = PlaceOnScan(bed, bed.papers[0], 12, 145);
     int nDark = 0, nChanged = 0;
     for (int y = 0; y < scan.Height(); ++y)
         for (int x = 0; x < scan.Width(); ++x)
-            if (std::min(std::hypot(x + CUT - 149.4, y - 574.4), std::hypot(x + CUT - 158.2, y - 1204.3)) < 31)
+            if (std::min(std::hypot(x + CUT - upper.x, y - upper.y), std::hypot(x + CUT - lower.x, y - lower.y)) < 31)
                 nDark += filled.At(x, y).Level() < 190;
             else
                 nChanged += filled.At(x, y) != scan.At(x, y);
     EXPECT_EQ(nDark, 0);
     EXPECT_EQ(nChanged, 0);
-    EXPECT_EQ(Checksum(filled), 0x5E81F4A6u);
+    EXPECT_EQ(Checksum(filled), 0xB0D88ACEu);
 }
 
-TEST(PunchHoles, OfARealScanAreFoundAfterDeskewCrop)
+TEST(PunchHoles, OfAScanAreFoundAfterDeskewCrop)
 {
-    DrawnPage whole = ReadScan("punched-gray");
-    if (!whole)
-        GTEST_SKIP() << "no scans";
+    DrawnPage whole = ScanNamed("punched-gray");
     whole.ni.OutImage.AutoCrop = AUTOCROP_CROP;
     whole.ni.OutImage.Rotate = ROTATE_DESKEW;
     DrawnPage cropped = Through(DeskewCrop, whole);

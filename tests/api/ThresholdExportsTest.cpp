@@ -47,7 +47,7 @@ TEST(ThresholdExport, GivesTheSamePageInEveryFormat)
     for (const char *szScan : {"letter-gray", "form-colour", "white-backing-gray"})
         for (std::uint8_t byMode : {BWMODE_DYNAMIC, BWMODE_DYNAMIC2}) {
             SCOPED_TRACE(testing::Message() << szScan << ", mode " << int(byMode));
-            const DrawnPage scan = ScanOrSample(szScan);
+            const DrawnPage scan = ScanNamed(szScan);
             const NIDATA ni =
                 Describe(scan.ni.InImage.Pixel, scan.ni.InImage.Line, scan.ni.InImage.BitsPerPixel, byMode);
             const Bytes rows = Compress(scan, ni, BWCOMPRESSION_NONE), tiff = Compress(scan, ni, BWCOMPRESSION_G4TIFF);

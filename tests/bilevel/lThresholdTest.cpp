@@ -243,22 +243,20 @@ TEST(lThreshold, HandsTheMethodOfRegionsItsPages)
 }
 
 // The paper comes out white with black print on it, whatever the scanner did to it.
-TEST(lThreshold, ReadsRealScans)
+TEST(lThreshold, ReadsWholePages)
 {
     constexpr struct {
         const char *szFile;
         PaperRect rect;       // inside the paper
         double dLeast, dMost; // of it is print
     } SCANS[] = {
-        {"letter-gray", {300, 500, 1600, 1400}, 0.04, 0.12}, {"blank-gray", {100, 100, 1200, 1680}, 0, 0.001},
-        {"torn-gray", {150, 200, 700, 1300}, 0.05, 0.2},     {"white-backing-gray", {150, 150, 1150, 1600}, 0.01, 0.1},
-        {"form-colour", {100, 100, 1130, 820}, 0.02, 0.2},
+        {"letter-gray", {300, 500, 1600, 1400}, 0.05, 0.08}, {"blank-gray", {100, 100, 1200, 1680}, 0, 0.001},
+        {"torn-gray", {150, 200, 900, 1200}, 0.07, 0.12},    {"white-backing-gray", {150, 150, 1600, 1000}, 0.08, 0.12},
+        {"form-colour", {100, 100, 1600, 1150}, 0.07, 0.11},
     };
     for (const auto &c : SCANS) {
         SCOPED_TRACE(c.szFile);
-        const DrawnPage drawn = ReadScan(c.szFile);
-        if (!drawn)
-            GTEST_SKIP() << "no scans";
+        const DrawnPage drawn = ScanNamed(c.szFile);
         const ConstPage scan = drawn.View();
         const Layout layout{c.szFile, int(scan.format), scan.PixelBytes(), 0};
         NIDATA ni = MakeRecord(scan.nWidth, scan.nHeight, 200, layout);

@@ -42,8 +42,8 @@ DrawnPage PageAt(const std::uint8_t *pDes, const NIDATA &ni)
                      ni.InImage.XRes);
 }
 
-// No code of the library is linked into this program, so it brings what the drawn pages of tests/support call: three
-// exports, which are passed on, and plain forms of four helpers that will do for such pages.
+// No code of the library is linked into this program, so it brings the exports that the drawn pages of tests/support
+// call. They are passed on.
 
 int32_t FreeMemory(void *pBlock)
 {
@@ -58,32 +58,4 @@ int32_t MachineReadableDetection(const uint8_t *pSrc, MRDResultRecord *pDes, NID
 int32_t MachineReadableDetectionFreeMemory(MRDResultRecord *pDes)
 {
     return QM(MachineReadableDetectionFreeMemory)(pDes);
-}
-
-Format FormatOfSource(const NIDATA &ni)
-{
-    return FormatOfMode(ScanModeOf(ni));
-}
-
-std::uint64_t BytesUpToRegionEnd(const NIDATA &ni)
-{
-    const NIINIMAGE &in = ni.InImage;
-    return std::uint64_t(in.y + in.Line - 1) * in.BytesPerLine + BytesOfPixels(in.x + in.Pixel, FormatOfSource(ni));
-}
-
-void DescribeSource(NIDATA &ni, const ConstPage &page)
-{
-    ni = WithoutOffset(ni);
-    ni.InImage.Pixel = page.nWidth;
-    ni.InImage.Line = page.nHeight;
-    ni.InImage.BytesPerLine = page.nBytesPerLine;
-    ni.InImage.ScanMode = std::uint8_t(page.format);
-    ni.InImage.BitsPerPixel = std::uint8_t(page.Bits());
-    ni.InImage.Channels = std::uint8_t((page.Bits() + 7) / 8);
-}
-
-void CopyPixels(const ConstPage &src, const Page &dst)
-{
-    for (int y = 0; y < src.nHeight; ++y)
-        std::copy_n(src.Row(y), src.RowBytes(), dst.Row(y));
 }

@@ -184,16 +184,12 @@ TEST(FormLines, GiveTheSameBitsOnDrawnForms)
     EXPECT_EQ(ChecksumOf(Cleaned(Rings(200, 200, 100).Table(5, 5, 19, 10, 19, 10).Page())), 0xC4AEF79Fu);
 }
 
-TEST(FormLines, GiveTheSameBitsOnRealScans)
+TEST(FormLines, GiveTheSameBitsOnWholePages)
 {
     const struct {
         const char *szName;
         uLong ulChecksum;
-    } CASES[] = {{"landscape-bw", 0x57385E01}, {"title-page-bw", 0xA7455424}, {"receipt-600-bw", 0xFEEC4412}};
-    for (const auto &c : CASES) {
-        const DrawnPage scan = ReadScan(c.szName);
-        if (!scan)
-            GTEST_SKIP() << "no scans";
-        EXPECT_EQ(ChecksumOf(Cleaned(scan, FORMLINES_ALL)), c.ulChecksum) << c.szName;
-    }
+    } CASES[] = {{"landscape-bw", 0xBA4BD652}, {"title-page-bw", 0x05D4EA85}, {"receipt-600-bw", 0xEA5AC077}};
+    for (const auto &c : CASES)
+        EXPECT_EQ(ChecksumOf(Cleaned(ScanNamed(c.szName), FORMLINES_ALL)), c.ulChecksum) << c.szName;
 }

@@ -62,19 +62,16 @@ TEST(MultiCrop, GivesThreePapersBackStraightAndCropped)
     }
 }
 
-TEST(MultiCrop, FindsThePaperOfRealScans)
+TEST(MultiCrop, FindsThePaperOfWholePages)
 {
     for (const char *szName : {"letter-gray", "punched-gray", "red-print-colour", "receipt-gray", "card-colour",
                                "blank-gray", "dog-ear-gray", "torn-gray", "form-colour", "streaks-gray"}) {
         SCOPED_TRACE(szName);
-        const DrawnPage scan = ReadScan(szName);
-        if (!scan)
-            GTEST_SKIP();
+        const DrawnPage scan = ScanNamed(szName);
         const MultiCropAnswer answer = MultiCropDeskew(RequestFor(scan));
         ASSERT_EQ(answer.nDocuments, 1);
-        const std::vector<double> size = TruthOfScan(szName, "size_mm");
-        ExpectPaper(answer.documents[0], {0, 0, size[0], size[1], TruthOfScan(szName, "skew_deg")[0]},
-                    scan.ni.InImage.XRes, szName == std::string("torn-gray") ? 2 : 1);
+        ExpectPaper(answer.documents[0], BedNamed(szName).papers[0], scan.ni.InImage.XRes,
+                    szName == std::string("torn-gray") ? 2 : 1);
     }
 }
 

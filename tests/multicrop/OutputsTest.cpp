@@ -62,9 +62,7 @@ TEST(MultiCropOptions, ATurnedPageIsTheUnturnedOneTurned)
 
 TEST(MultiCropOptions, SetThePrintUpright)
 {
-    const DrawnPage upright = ReadScan("letter-gray");
-    if (!upright)
-        GTEST_SKIP();
+    const DrawnPage upright = ScanNamed("letter-gray");
     const StartedLibrary library;
     DrawnPage lying = Turned(upright.View(), ANGLE_270);
     lying.ni.InImage.XRes = lying.ni.InImage.YRes = upright.ni.InImage.XRes;

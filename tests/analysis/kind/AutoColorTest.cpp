@@ -104,12 +104,8 @@ TEST(AutoColor, ShowsWhatScoredInADebugImage)
     EXPECT_NE(log.Text("autocolor_out.tif").find(marked), std::string::npos);
 }
 
-TEST(AutoColor, AgreesWithTheContentOfRealScans)
+TEST(AutoColor, AgreesWithTheContentOfWholePages)
 {
-    for (const std::string name : {"red-print-colour", "card-colour", "form-colour", "receipt-gray"}) {
-        const DrawnPage scan = ReadScan(name);
-        if (!scan)
-            GTEST_SKIP() << "no scans";
-        EXPECT_EQ(IsColor(scan.As(Format::RGB).AddNoise(3)), name.ends_with("colour")) << name;
-    }
+    for (const std::string name : {"red-print-colour", "card-colour", "form-colour", "receipt-gray"})
+        EXPECT_EQ(IsColor(ScanNamed(name).As(Format::RGB).AddNoise(3)), name.ends_with("colour")) << name;
 }

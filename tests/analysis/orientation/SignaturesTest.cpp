@@ -161,11 +161,9 @@ TEST(SignatureModels, TellTheTurnOfADrawnCharacterOfEachScript)
 }
 
 // The table has to be made again when the way of measuring changes: this tells.
-TEST(SignatureVotes, TheModelsReadRealPrintUntilATableIsFull)
+TEST(SignatureVotes, TheModelsReadPrintUntilATableIsFull)
 {
-    const DrawnPage scan = ReadScan("dog-ear-gray");
-    if (!scan)
-        GTEST_SKIP();
+    const DrawnPage scan = ScanNamed("dog-ear-gray");
     const ReadBlock block(scan, {300, 600, false, false});
     AOVoteTables tables;
     AOAngleVotes votes{};
@@ -178,15 +176,11 @@ TEST(SignatureVotes, TheModelsReadRealPrintUntilATableIsFull)
     EXPECT_TRUE(tables[SET_LATIN].IsFull());
 }
 
-// A few blots and cut letters of a receipt. One of them passed for an East Asian character on its side.
-TEST(SignatureVotes, AScrapOfARealPageIsNotTurned)
+// A corner of a form that lies on its side, with a few letters cut through. One of them passed for another, upright.
+TEST(SignatureVotes, AScrapOfAPageIsNotTurned)
 {
-    const DrawnPage scan = ReadScan("receipt-600-bw");
-    if (!scan)
-        GTEST_SKIP() << "no scans";
-    const int nWidth = scan.Width(), nHeight = scan.Height();
-    const DrawnPage scrap(scan.As(Format::GRAY).View().Region(5 * nWidth / 6, 2 * nHeight / 6, nWidth / 6, nHeight / 6),
-                          600);
+    const DrawnPage scan = ScanNamed("landscape-bw").As(Format::GRAY);
+    const DrawnPage scrap(scan.View().Region(185, 0, 185, 254), 200);
     for (const int nDegrees : {0, 90, 180, 270})
-        EXPECT_EQ(AOPProcess(TurnedClockwise(scrap, nDegrees).View(), {600}), NO_ANGLE) << nDegrees;
+        EXPECT_EQ(AOPProcess(TurnedClockwise(scrap, nDegrees).View(), {200}), NO_ANGLE) << nDegrees;
 }

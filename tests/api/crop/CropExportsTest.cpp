@@ -69,29 +69,30 @@ TEST_P(DeskewCropTest, StraightensPixelsThatAreNotSquare)
     }
 }
 
-TEST_P(DeskewCropTest, FindsRealSheetsWhereTheyLie)
+TEST_P(DeskewCropTest, FindsWholePagesWhereTheyLie)
 {
     for (const std::string name :
          {"letter-gray", "title-page-bw", "punched-gray", "red-print-colour", "receipt-gray", "card-colour",
           "blank-gray", "dog-ear-gray", "torn-gray", "landscape-bw", "form-colour", "receipt-600-bw", "streaks-gray"}) {
         SCOPED_TRACE(name);
-        DrawnPage scan = ReadScan(name);
-        if (!scan)
-            GTEST_SKIP() << "no scans";
+        const Bed bed = BedNamed(name);
+        const PaperOnBed &sheet = bed.papers[0];
+        DrawnPage scan = ScanNamed(name);
         scan = ToBeCropped(name.ends_with("bw") ? scan.As(Format::GRAY) : scan);
         const Cropped cropped = Crop(scan);
         ASSERT_EQ(cropped.outcome, SUCCESS);
-        EXPECT_NEAR(cropped.found.SkewAngle, TruthOfScan(name, "skew_deg")[0], 0.3 + 1e-6);
+        EXPECT_NEAR(cropped.found.SkewAngle, sheet.dAngle, 0.3 + 1e-6);
 
-        const std::vector<double> corners = TruthOfScan(name, "corners");
-        const double dTolerance = 0.06 * scan.ni.InImage.XRes, dTornOff = name == "torn-gray" ? 10 : 0;
+        const PixelPoint topLeft = PlaceOnScan(bed, sheet, 0, 0),
+                         bottomRight = PlaceOnScan(bed, sheet, sheet.dWidth, sheet.dHeight);
+        const double dTolerance = 0.06 * scan.ni.InImage.XRes;
         const double dTurn = cropped.found.SkewAngle * CDC_RADIANS, dSin = std::sin(dTurn), dCos = std::cos(dTurn);
         const CDCPoint origin = TopLeftCornerOn(scan);
         const int nWidth = cropped.page.Width(), nHeight = cropped.page.Height();
-        EXPECT_NEAR(origin.x, corners[0], dTolerance);
-        EXPECT_NEAR(origin.y, corners[1], dTolerance);
-        EXPECT_NEAR(origin.x + nWidth * dCos - nHeight * dSin, corners[4], dTolerance);
-        EXPECT_NEAR(origin.y + nWidth * dSin + nHeight * dCos, corners[5] - dTornOff, dTolerance);
+        EXPECT_NEAR(origin.x, topLeft.x, dTolerance);
+        EXPECT_NEAR(origin.y, topLeft.y, dTolerance);
+        EXPECT_NEAR(origin.x + nWidth * dCos - nHeight * dSin, bottomRight.x, dTolerance);
+        EXPECT_NEAR(origin.y + nWidth * dSin + nHeight * dCos, bottomRight.y, dTolerance);
     }
 }
 
@@ -131,14 +132,12 @@ TEST_P(DeskewCropTest, TurnsClockwiseAsAsked)
 
 TEST_P(DeskewCropTest, TurnsByThePrint)
 {
-    DrawnPage scan = ReadScan("landscape-bw");
-    if (!scan)
-        GTEST_SKIP() << "no scans";
+    DrawnPage scan = ScanNamed("landscape-bw");
     scan = ToBeCropped(scan.As(Format::GRAY));
     scan.ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
     const Cropped byPrint = Crop(scan);
     ASSERT_EQ(byPrint.outcome, SUCCESS);
-    scan.ni.OutImage.Rotate = TruthOfScan("landscape-bw", "rotation")[0] == 90 ? ROTATE_DESKEW_270 : ROTATE_DESKEW_90;
+    scan.ni.OutImage.Rotate = ROTATE_DESKEW_270; // the print is turned to the right
     EXPECT_TRUE(SamePixels(byPrint.page.View(), Crop(scan).page.View()));
 }
 

@@ -132,18 +132,14 @@ TEST_F(FlatbedTest, HandsOutThreePapersOneByOne)
     EXPECT_EQ(Fetch(scan.ni).outcome, NONE_WAITS);
 }
 
-TEST_F(FlatbedTest, CropsThePaperOfRealScans)
+TEST_F(FlatbedTest, CropsThePaperOfWholePages)
 {
     for (const std::string name : {"letter-gray", "punched-gray", "red-print-colour", "receipt-gray", "card-colour",
                                    "blank-gray", "dog-ear-gray", "torn-gray", "form-colour", "streaks-gray"}) {
         SCOPED_TRACE(name);
-        const DrawnPage scan = ReadScan(name);
-        if (!scan)
-            GTEST_SKIP();
-        const Cropped cropped = Crop(AskingForSeveral(scan));
+        const Cropped cropped = Crop(AskingForSeveral(ScanNamed(name)));
         ASSERT_EQ(cropped.outcome, SUCCESS);
-        const std::vector<double> size = TruthOfScan(name, "size_mm");
-        ExpectPaper(cropped, {0, 0, size[0], size[1], TruthOfScan(name, "skew_deg")[0]}, name == "torn-gray" ? 2 : 1);
+        ExpectPaper(cropped, BedNamed(name).papers[0], name == "torn-gray" ? 2 : 1);
     }
 }
 

@@ -140,7 +140,7 @@ TEST(G4Tiff, DecodesScans)
 {
     for (const char *szFile : {"title-page-bw", "landscape-bw", "upside-down-bw", "receipt-600-bw"}) {
         SCOPED_TRACE(szFile);
-        DrawnPage scan = ScanOrSample(szFile);
+        DrawnPage scan = ScanNamed(szFile);
         Bitmap page(scan.ni.InImage.Pixel, scan.ni.InImage.Line);
         page.rows = std::move(scan.pixels);
         ExpectDecodes(page);

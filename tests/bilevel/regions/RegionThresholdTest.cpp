@@ -253,15 +253,13 @@ TEST_F(RegionThreshold, KeepsThePrintOfScans)
         const char *szFile;
         int nLeft, nTop, nRight, nBottom;
         double dLeast, dMost;
-    } SCANS[] = {{"letter-gray", 400, 400, 1600, 1300, 0.05, 0.15},
-                 {"letter-gray", 300, 1600, 1600, 2100, 0, 0.0001}, // nothing is printed there
+    } SCANS[] = {{"letter-gray", 400, 400, 1600, 1300, 0.05, 0.08},
+                 {"letter-gray", 300, 1900, 1600, 2250, 0, 0.0001}, // nothing is printed there
                  {"blank-gray", 150, 150, 1150, 1600, 0, 0.0001},
-                 {"white-backing-gray", 270, 380, 1150, 1400, 0.03, 0.1}};
+                 {"white-backing-gray", 270, 380, 1500, 1000, 0.08, 0.13}};
     for (const auto &c : SCANS) {
         SCOPED_TRACE(c.szFile);
-        DrawnPage page = ReadScan(c.szFile);
-        if (!page)
-            GTEST_SKIP() << "no scans here";
+        DrawnPage page = ScanNamed(c.szFile);
         page.ni = MakeRecord({.nWidth = page.Width(), .nHeight = page.Height(), .nResolution = 200});
         NIDATA ni;
         const Bytes pixels = Threshold(page, &ni);

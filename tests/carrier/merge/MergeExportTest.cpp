@@ -161,11 +161,9 @@ TEST_F(MergeExport, LaysTheImageIntoAFixedSizeAndRefusesTheMemoryOfASide)
     EXPECT_NEAR(fixed.At(450, 46).Level(), REAR_MARK, 5);
 }
 
-TEST_F(MergeExport, JoinsARealPageAndTurnsItByItsPrint)
+TEST_F(MergeExport, JoinsAWholePageAndTurnsItByItsPrint)
 {
-    DrawnPage scan = ReadScan("landscape-bw");
-    if (!scan)
-        GTEST_SKIP() << "no scans";
+    DrawnPage scan = ScanNamed("landscape-bw");
     scan = ToBeCropped(scan.As(Format::GRAY));
     scan.ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
     const DrawnPage upright = Crop(scan).page;

@@ -193,9 +193,9 @@ TEST(WTFindFirstPixel, GivesTheBoxOfTheValueInsideTheWindow)
     EXPECT_EQ(WTFindFirstPixel(&packed, nullptr, nullptr, 7), WT_PARAERROR);
 }
 
-TEST(WTObject, TakesEveryPixelOfARealPageOnce)
+TEST(WTObject, TakesEveryPixelOfAPageOnce)
 {
-    DrawnPage drawn = ScanOrSample("receipt-600-bw");
+    DrawnPage drawn = ScanNamed("receipt-600-bw");
     const Page scan = drawn.View();
     WTImage page, map;
     page.pPixels = scan.pPixels;
