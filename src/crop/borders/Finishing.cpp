@@ -211,12 +211,17 @@ void AskForBottomCorner(PageGeometry &page)
 
 // ---- Print outside the borders
 
+SamplePoint MovedOut(SamplePoint point, CDCBorder border, int nDistance)
+{
+    const int nStep = border == CDC_TOP || border == CDC_LEFT ? -nDistance : nDistance;
+    (IsTopOrBottom(border) ? point.y : point.x) += nStep;
+    return point;
+}
+
 void MoveOut(Points &borders, const PerBorder<int> &distances)
 {
-    borders[CDC_TOP].y -= distances[CDC_TOP];
-    borders[CDC_LEFT].x -= distances[CDC_LEFT];
-    borders[CDC_RIGHT].x += distances[CDC_RIGHT];
-    borders[CDC_BOTTOM].y += distances[CDC_BOTTOM];
+    for (const CDCBorder border : CDC_BORDERS)
+        borders[border] = MovedOut(borders[border], border, distances[border]);
 }
 
 // What a rear needs whose borders must reach so far out: mostly its window lies beside the print, and only moves there.
@@ -268,8 +273,7 @@ Points TrimmedBorders(const CDCInfo &info, PerBorder<int> shifts)
 
 SamplePoint Trimmed(const PageGeometry &page, CDCBorder border, SamplePoint point)
 {
-    (border == CDC_TOP ? point.y : point.x) += TrimOf(page.bank.info) - ShadowShift(page, border, point);
-    return point;
+    return MovedOut(point, border, ShadowShift(page, border, point) - TrimOf(page.bank.info));
 }
 
 SamplePoint InSamples(const CDCInfo &info, CDCPoint source)
@@ -277,17 +281,15 @@ SamplePoint InSamples(const CDCInfo &info, CDCPoint source)
     return {tr(float(source.x) / info.fScaleX), tr(float(source.y) / info.fScaleY) + info.nJunctionRow};
 }
 
-// The rear's own top or left border, as far outside its edge as that of the front.
+// The rear's own border, as far outside its edge as that of the front.
 SamplePoint OwnBorder(const PageGeometry &page, CDCBorder border)
 {
-    SamplePoint point = page.bank.info.nBorderPos[border];
-    (border == CDC_TOP ? point.y : point.x) -=
-        page.bank.front.nOutForPrint[border == CDC_LEFT ? CDC_RIGHT : border]; // mirrored
-    return point;
+    const CDCBorder ofFront = IsTopOrBottom(border) ? border : border == CDC_LEFT ? CDC_RIGHT : CDC_LEFT;
+    return MovedOut(page.bank.info.nBorderPos[border], border, page.bank.front.nOutForPrint[ofFront]);
 }
 
-// Where the rear's own top or left border lies. One that it does not show is taken from the front; within a carrier
-// sheet that one is trimmed like the rear's own.
+// Where the rear's own border lies. One that it does not show is taken from the front; within a carrier sheet that one
+// is trimmed like the rear's own.
 SamplePoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, SamplePoint mirrored)
 {
     return Trimmed(page, border, page.search.nSideFound[border] ? OwnBorder(page, border) : mirrored);
@@ -306,22 +308,41 @@ template <class AnySlant> struct Frame {
     float fScaleX, fScaleY; // of a sample
 };
 
-// The offset from the top left corner of the mirrored front to the rear's own. An offset of more than 0.4 inch is taken
-// for an error and counts as 0.
+// The offset from the mirrored front to the rear's own borders, at the corner where these two meet.
 template <class Point, class AnySlant>
-Point OffsetOfRear(const PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
+Point OffsetAt(CDCBorder end, CDCBorder side, const PageGeometry &page, const PerBorder<Point> &mirrored,
+               const Frame<AnySlant> &frame)
+{
+    const Point rear =
+        TopLeftCorner(OwnOrMirrored(page, end, mirrored[end]), OwnOrMirrored(page, side, mirrored[side]), frame.slant);
+    const Point front = TopLeftCorner(mirrored[end], mirrored[side], frame.slant);
+    return {rear.x - front.x, rear.y - front.y};
+}
+
+// How far the rear lies from the mirrored front, by its top left corner. An offset of more than 0.4 inch is taken for
+// an error and counts as 0. So does one of more than 0.16 inch inwards of which the opposite corner shows less than
+// half: there a band of print as dark as the backing hides an edge of the sheet.
+template <class Point, class AnySlant>
+Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
 {
     const PerBorder<bool> &found = page.search.nSideFound;
     if (!found[CDC_TOP] && !found[CDC_LEFT])
         return {};
-    const Point rear = TopLeftCorner(OwnOrMirrored(page, CDC_TOP, mirrored[CDC_TOP]),
-                                     OwnOrMirrored(page, CDC_LEFT, mirrored[CDC_LEFT]), frame.slant);
-    const Point front = TopLeftCorner(mirrored[CDC_TOP], mirrored[CDC_LEFT], frame.slant);
-    const auto Believed = [&](int nOffset, float fScale) {
-        const int nMost = tr(fScale * 0.4f * float(page.bank.info.SampleResolution) + 0.5f);
-        return std::abs(nOffset) > nMost ? 0 : nOffset;
+    const auto IsMoreThan = [&](float fInches, int nOffset, float fScale) {
+        return nOffset > tr(fScale * fInches * float(page.bank.info.SampleResolution) + 0.5f);
     };
-    return {Believed(rear.x - front.x, frame.fScaleX), Believed(rear.y - front.y, frame.fScaleY)};
+    const auto IsDoubtful = [&](int nOffset, float fScale) { return IsMoreThan(0.16f, nOffset, fScale); };
+    const Point offset = OffsetAt(CDC_TOP, CDC_LEFT, page, mirrored, frame);
+    Point opposite = offset;
+    if (IsDoubtful(offset.x, frame.fScaleX) || IsDoubtful(offset.y, frame.fScaleY)) {
+        SearchFarBorders(page);
+        opposite = OffsetAt(CDC_BOTTOM, CDC_RIGHT, page, mirrored, frame);
+    }
+    const auto Believed = [&](int nOffset, int nOpposite, float fScale) {
+        const bool bHiddenEdge = IsDoubtful(nOffset, fScale) && 2 * std::abs(nOpposite) < nOffset;
+        return bHiddenEdge || IsMoreThan(0.4f, std::abs(nOffset), fScale) ? 0 : nOffset;
+    };
+    return {Believed(offset.x, opposite.x, frame.fScaleX), Believed(offset.y, opposite.y, frame.fScaleY)};
 }
 
 template <class Point, class AnySlant>

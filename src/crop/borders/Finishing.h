@@ -26,6 +26,9 @@ int FinishOwnBorders(PageGeometry &page);
 // mirrored, and moves them to the rear's own top left corner.
 void MirrorFrontBorders(PageGeometry &page);
 
+// The searches that a rear does without which refers to its front, for the right and the bottom border.
+void SearchFarBorders(PageGeometry &page);
+
 // Gives the borders that are not finished the position of the first guess.
 void FallBackToGuess(PageGeometry &page);
 

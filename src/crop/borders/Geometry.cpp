@@ -328,6 +328,14 @@ void LeaveCut(const CDCStateBank &bank, const PerBorder<Point> &borders, CDCFron
 
 } // namespace
 
+void SearchFarBorders(PageGeometry &page)
+{
+    if (!SidesComeFromCorners(page))
+        cdcCroppingRight(page.search, SideLimitsOf(page));
+    ClearNextSheet(page);
+    cdcCroppingBottom(page.search, EndLimitsOf(page, CDC_BOTTOM));
+}
+
 template <class Point>
 void LogBorderPoints(const LogForm &form, const PerBorder<Point> &points, const char *szStage,
                      std::initializer_list<CDCBorder> borders)

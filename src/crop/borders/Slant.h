@@ -36,7 +36,7 @@ struct PixelSlant {
     }
 };
 
-// Where the top and the left border meet that pass through these points.
+// Where the top and the left border meet that pass through these points, or any other two that form a corner.
 inline CDCPoint TopLeftCorner(CDCPoint top, CDCPoint left, const PixelSlant &slant)
 {
     const double dCos2 = slant.dCos * slant.dCos, dSin2 = slant.dSinX * slant.dSinY;

@@ -381,3 +381,25 @@ TEST_P(CropRun, DoesNotBelieveARearThatLiesFarFromItsFront)
     EXPECT_LT(cropped.At(DPI / 2, 30).Level(), 40);
     EXPECT_GT(cropped.At(cropped.Width() - 12, 30).Level(), 220);
 }
+
+TEST_P(CropRun, FollowsARearThatLiesApartButNotABandThatHidesItsEdge)
+{
+    constexpr int APART = DPI / 4;
+    const DrawnPage front = PageOfRun(0, 1, DUPLEX), rear = PageOfRun(0, 2, DUPLEX);
+    const int nWidth = rear.Width(), nHeight = rear.Height();
+    for (const bool bSideways : {false, true}) {
+        SCOPED_TRACE(bSideways);
+        const int dx = bSideways ? APART : 0, dy = bSideways ? 0 : APART;
+        DrawnPage apart = rear, hidden = rear;
+        CopyPixels(rear.View().Region(0, 0, nWidth - dx, nHeight - dy),
+                   apart.View().Region(dx, dy, nWidth - dx, nHeight - dy));
+        ASSERT_EQ(Crop(front).outcome, SUCCESS);
+        ExpectSheet(Crop(apart).page, WIDTH, HEIGHT);
+
+        hidden.Fill(0, 0, bSideways ? 60 + APART : nWidth, bSideways ? nHeight : 60 + APART, 20);
+        ASSERT_EQ(Crop(front).outcome, SUCCESS);
+        const DrawnPage cropped = Crop(hidden).page;
+        EXPECT_LT(cropped.At(dx / 2 + 10, dy / 2 + 10).Level(), 40);
+        EXPECT_GT(cropped.At(cropped.Width() - 12, cropped.Height() - 12).Level(), 220);
+    }
+}
