@@ -4,8 +4,8 @@
 #include "crop/borders/Finishing.h"
 
 #include "crop/borders/DarkBorderCut.h"
-#include "crop/borders/PrintOutside.h"
 #include "crop/borders/RegionBorders.h"
+#include "crop/borders/RoomForPrint.h"
 
 namespace crop
 {
@@ -14,15 +14,7 @@ namespace
 
 using Points = PerBorder<SamplePoint>;
 
-constexpr double TRIM = 0.02;           // inches that each border moves in, unless it lies so near the rim
-constexpr double CARD_TOLERANCE = 0.32; // inches
-constexpr int BRIGHT_CARD_LEVEL = 91;
-constexpr int LIGHTEST_GRAY = 160; // of a backing that no white paper can be taken for
-
-int TrimOf(const CDCInfo &info)
-{
-    return tr(TRIM * info.SampleResolution);
-}
+constexpr double TRIM = 0.02; // inches that each border moves in, unless it lies so near the rim
 
 int WholeSamples(const CDCInfo &info, double dInches)
 {
@@ -34,8 +26,6 @@ std::array<Points *, 3> StageCopies(CDCInfo &info)
     return {&info.nCSPosBeforeTop, &info.nCSPosAfterTop, &info.nCSPosAfterBottom};
 }
 
-// ---- Shadows
-
 // A left or right border in this column is the rim of the scan, where no shadow can be measured.
 bool IsAtRim(const CDCInfo &info, CDCBorder border, int x)
 {
@@ -43,66 +33,7 @@ bool IsAtRim(const CDCInfo &info, CDCBorder border, int x)
     return (border == CDC_LEFT && x <= nMargin) || (border == CDC_RIGHT && info.SampleWidth - x <= nMargin);
 }
 
-// How far the border through a point moves out, or in if negative: by the shadow that the caller names or the one that
-// was measured.
-int ShadowShift(const PageGeometry &page, CDCBorder border, SamplePoint point)
-{
-    const CDCInfo &info = page.bank.info;
-    const int nMeasured = page.search.nSideShadow[border], nNamed = WholeSamples(info, info.Shadow[border]);
-    const int nTolerance = page.bank.Backing().IsDark() ? rd(0.01 * info.SampleResolution) : 0;
-    const bool bNamedIsWider =
-        std::abs(nMeasured) < std::abs(nNamed) && (nNamed > 0 ? nMeasured >= nTolerance : nMeasured <= -nTolerance);
-    if (info.DoKeepShadow || IsAtRim(info, border, point.x) || bNamedIsWider)
-        return tr(nNamed / page.search.slant.dCos + (nNamed > 0 ? 0.5 : -0.5));
-    return nMeasured;
-}
-
-// ---- Cards, dark borders and the region
-
-RegionPlanes PlanesOf(const CDCInfo &info)
-{
-    return {info.Region(), info.Edges(), CELL_ANY_MARK, info.SampleResolution};
-}
-
-void OutlineRegion(const BorderSearch &search)
-{
-    cdcSetROIBorders(PlanesOf(search.info), search.nSideFound, search.info.nBorderPos, search.slant.dSlope);
-}
-
-bool HasSizeOfCard(const BorderSearch &search)
-{
-    const CDCInfo &info = search.info;
-    const double dWidth = WidthBetween(info.nBorderPos, search.slant) / info.SampleResolution;
-    const double dHeight = HeightBetween(info.nBorderPos, search.slant) / info.SampleResolution;
-    return std::abs(std::max(dWidth, dHeight) - CDC_CARD_LONG) < CARD_TOLERANCE &&
-           std::abs(std::min(dWidth, dHeight) - CDC_CARD_SHORT) < CARD_TOLERANCE;
-}
-
-// Counted in the region where there is one, else in the box of the four points, which takes in some backing.
-bool IsMostlyBright(const BorderSearch &search, double dLeastInBox)
-{
-    const CDCInfo &info = search.info;
-    const Points &points = info.nBorderPos;
-    const bool bInRegion = info.HasRegion();
-    if (bInRegion)
-        OutlineRegion(search);
-    int nAll = 0, nBright = 0;
-    for (int y = 0; y < info.SampleHeight; ++y)
-        for (int x = 0; x < info.SampleWidth; ++x)
-            if (bInRegion ? info.Region().Row(y)[x] == REGION_INSIDE
-                          : y >= points[CDC_TOP].y && y < points[CDC_BOTTOM].y && x >= points[CDC_LEFT].x &&
-                                x < points[CDC_RIGHT].x) {
-                ++nAll;
-                nBright += info.Luminance().Row(y)[x] >= BRIGHT_CARD_LEVEL;
-            }
-    if (nAll == 0) {
-        QM_LOG(LOG_API, "Detect card ROI ratio failed!\n");
-        return false;
-    }
-    const double dCardROIRatio = double(nBright) / nAll;
-    QM_LOG(LOG_API, "Detect card ROI ratio. dCardROIRatio = %f\n", dCardROIRatio);
-    return dCardROIRatio >= (bInRegion ? 0.55 : dLeastInBox);
-}
+// ---- Dark borders and the region
 
 int CutDarkBorders(PageGeometry &page, PerBorder<int> &shifts)
 {
@@ -200,66 +131,6 @@ bool FinishSides(PageGeometry &page, const PerBorder<int> &shifts)
     return true;
 }
 
-void AskForBottomCorner(PageGeometry &page)
-{
-    if (page.request.nCDCUseCSBank)
-        return;
-    QM_LOG_AS(LOG_VALUES, "cdcCropDeskew", "cdcFindBottomCorner\n");
-    page.RequestHeightLast = cdcFindBottomCorner(page.bank.info.nCutPos, page.search.slant.dAngle,
-                                                 page.bank.in.Resolutions(), page.request.nWidth, page.request.nHeight);
-}
-
-// ---- Print outside the borders
-
-SamplePoint MovedOut(SamplePoint point, CDCBorder border, int nDistance)
-{
-    const int nStep = border == CDC_TOP || border == CDC_LEFT ? -nDistance : nDistance;
-    (IsTopOrBottom(border) ? point.y : point.x) += nStep;
-    return point;
-}
-
-void MoveOut(Points &borders, const PerBorder<int> &distances)
-{
-    for (const CDCBorder border : CDC_BORDERS)
-        borders[border] = MovedOut(borders[border], border, distances[border]);
-}
-
-// What a rear needs whose borders must reach so far out: mostly its window lies beside the print, and only moves there.
-// So it keeps the size of its front, unless the print does not fit into that.
-PerBorder<int> MoveIfThatIsEnough(const PageGeometry &page, Points cut, const PerBorder<int> &reach)
-{
-    const int dx = reach[CDC_RIGHT] - reach[CDC_LEFT], dy = reach[CDC_BOTTOM] - reach[CDC_TOP];
-    const PerBorder<int> move = {-dy, -dx, dx, dy}; // top, left, right, bottom
-    PerBorder<int> clear = move;
-    for (int &nDistance : clear) // print on the far side needs room too
-        nDistance -= nDistance < 0 ? CDC_PRINT_ROOM : 0;
-    MoveOut(cut, clear);
-    const bool bEnough =
-        cdcReachOfPrint(page.bank.info, page.bank.Backing(), cut, page.search.slant) == PerBorder<int>();
-    return bEnough ? move : reach;
-}
-
-bool IsMove(const PerBorder<int> &distances)
-{
-    return distances[CDC_TOP] == -distances[CDC_BOTTOM] && distances[CDC_LEFT] == -distances[CDC_RIGHT];
-}
-
-// Sets nOutForPrint for a page that would be cut at these borders.
-void FindPrintOutside(PageGeometry &page, const Points &cut)
-{
-    CDCStateBank &bank = page.bank;
-    const CDCBacking &backing = bank.Backing();
-    if (!backing.nDoGetBackground || backing.IsAtMost(LIGHTEST_GRAY) || backing.IsLinePair)
-        return;
-    const bool bHidden = cdcIsPaperHidden(bank.info, backing, cut);
-    if (bHidden || (bank.TakesAfterFront() && bank.front.bPaperHidden))
-        bank.info.nOutForPrint = cdcReachOfPrint(bank.info, backing, cut, page.search.slant);
-    if (bank.TakesAfterFront() && bank.info.nOutForPrint != PerBorder<int>())
-        bank.info.nOutForPrint = MoveIfThatIsEnough(page, cut, bank.info.nOutForPrint);
-    if (bank.LeavesCutForRear())
-        bank.front.bPaperHidden = bHidden;
-}
-
 Points TrimmedBorders(const CDCInfo &info, PerBorder<int> shifts)
 {
     for (int &nShift : shifts)
@@ -267,99 +138,6 @@ Points TrimmedBorders(const CDCInfo &info, PerBorder<int> shifts)
     Points borders = info.nBorderPos;
     MoveOut(borders, shifts);
     return borders;
-}
-
-// ---- A rear that is cut like its front
-
-SamplePoint Trimmed(const PageGeometry &page, CDCBorder border, SamplePoint point)
-{
-    return MovedOut(point, border, ShadowShift(page, border, point) - TrimOf(page.bank.info));
-}
-
-SamplePoint InSamples(const CDCInfo &info, CDCPoint source)
-{
-    return {tr(float(source.x) / info.fScaleX), tr(float(source.y) / info.fScaleY) + info.nJunctionRow};
-}
-
-// The rear's own border, as far outside its edge as that of the front.
-SamplePoint OwnBorder(const PageGeometry &page, CDCBorder border)
-{
-    const CDCBorder ofFront = IsTopOrBottom(border) ? border : border == CDC_LEFT ? CDC_RIGHT : CDC_LEFT;
-    return MovedOut(page.bank.info.nBorderPos[border], border, page.bank.front.nOutForPrint[ofFront]);
-}
-
-// Where the rear's own border lies. One that it does not show is taken from the front; within a carrier sheet that one
-// is trimmed like the rear's own.
-SamplePoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, SamplePoint mirrored)
-{
-    return Trimmed(page, border, page.search.nSideFound[border] ? OwnBorder(page, border) : mirrored);
-}
-
-CDCPoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, CDCPoint mirrored)
-{
-    const CDCInfo &info = page.bank.info;
-    return page.search.nSideFound[border] ? InSource(info, Trimmed(page, border, OwnBorder(page, border))) : mirrored;
-}
-
-// What the mirroring needs to know of samples or of source pixels.
-template <class AnySlant> struct Frame {
-    int nWidth; // of the scan
-    AnySlant slant;
-    float fScaleX, fScaleY; // of a sample
-};
-
-// The offset from the mirrored front to the rear's own borders, at the corner where these two meet.
-template <class Point, class AnySlant>
-Point OffsetAt(CDCBorder end, CDCBorder side, const PageGeometry &page, const PerBorder<Point> &mirrored,
-               const Frame<AnySlant> &frame)
-{
-    const Point rear =
-        TopLeftCorner(OwnOrMirrored(page, end, mirrored[end]), OwnOrMirrored(page, side, mirrored[side]), frame.slant);
-    const Point front = TopLeftCorner(mirrored[end], mirrored[side], frame.slant);
-    return {rear.x - front.x, rear.y - front.y};
-}
-
-// How far the rear lies from the mirrored front, by its top left corner. An offset of more than 0.4 inch is taken for
-// an error and counts as 0. So does one of more than 0.16 inch inwards of which the opposite corner shows less than
-// half: there a band of print as dark as the backing hides an edge of the sheet.
-template <class Point, class AnySlant>
-Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
-{
-    const PerBorder<bool> &found = page.search.nSideFound;
-    if (!found[CDC_TOP] && !found[CDC_LEFT])
-        return {};
-    const auto IsMoreThan = [&](float fInches, int nOffset, float fScale) {
-        return nOffset > tr(fScale * fInches * float(page.bank.info.SampleResolution) + 0.5f);
-    };
-    const auto IsDoubtful = [&](int nOffset, float fScale) { return IsMoreThan(0.16f, nOffset, fScale); };
-    const Point offset = OffsetAt(CDC_TOP, CDC_LEFT, page, mirrored, frame);
-    Point opposite = offset;
-    if (IsDoubtful(offset.x, frame.fScaleX) || IsDoubtful(offset.y, frame.fScaleY)) {
-        SearchFarBorders(page);
-        opposite = OffsetAt(CDC_BOTTOM, CDC_RIGHT, page, mirrored, frame);
-    }
-    const auto Believed = [&](int nOffset, int nOpposite, float fScale) {
-        const bool bHiddenEdge = IsDoubtful(nOffset, fScale) && 2 * std::abs(nOpposite) < nOffset;
-        return bHiddenEdge || IsMoreThan(0.4f, std::abs(nOffset), fScale) ? 0 : nOffset;
-    };
-    return {Believed(offset.x, opposite.x, frame.fScaleX), Believed(offset.y, opposite.y, frame.fScaleY)};
-}
-
-template <class Point, class AnySlant>
-PerBorder<Point> Mirrored(PageGeometry &page, const CDCFrontCut<Point> &front, const Frame<AnySlant> &frame)
-{
-    PerBorder<Point> found = front.borders; // without extra crops, like the rear's own
-    for (const CDCBorder border : CDC_BORDERS) {
-        found[border].x -= front.widening[border].x;
-        found[border].y -= front.widening[border].y;
-    }
-    const Point offset = OffsetOfRear(page, MirrorImage(found, frame.nWidth), frame);
-    PerBorder<Point> points = MirrorImage(front.borders, frame.nWidth);
-    for (Point &point : points)
-        point = {point.x + offset.x, point.y + offset.y};
-    CDCInfo &info = page.bank.info;
-    info.dBottomGap = front.dBottomGap - offset.y / (info.SampleResolution * double(frame.fScaleY));
-    return points;
 }
 
 // Tells the rear how far the extra crops have moved these borders of its front.
@@ -396,25 +174,43 @@ CDCPoint InSource(const CDCInfo &info, SamplePoint sample)
     return {tr(float(sample.x) * info.fScaleX + 0.5f), tr(float(sample.y - info.nJunctionRow) * info.fScaleY + 0.5f)};
 }
 
-double WidthBetween(const PerBorder<SamplePoint> &points, const Slant &slant)
+int TrimOf(const CDCInfo &info)
 {
-    return (points[CDC_RIGHT].y - points[CDC_LEFT].y) * slant.dSin +
-           (points[CDC_RIGHT].x - points[CDC_LEFT].x) * slant.dCos;
+    return tr(TRIM * info.SampleResolution);
 }
 
-double HeightBetween(const PerBorder<SamplePoint> &points, const Slant &slant)
+int ShadowShift(const PageGeometry &page, CDCBorder border, SamplePoint point)
 {
-    return (points[CDC_BOTTOM].y - points[CDC_TOP].y) * slant.dCos -
-           (points[CDC_BOTTOM].x - points[CDC_TOP].x) * slant.dSin;
+    const CDCInfo &info = page.bank.info;
+    const int nMeasured = page.search.nSideShadow[border], nNamed = WholeSamples(info, info.Shadow[border]);
+    const int nTolerance = page.bank.Backing().IsDark() ? rd(0.01 * info.SampleResolution) : 0;
+    const bool bNamedIsWider =
+        std::abs(nMeasured) < std::abs(nNamed) && (nNamed > 0 ? nMeasured >= nTolerance : nMeasured <= -nTolerance);
+    if (info.DoKeepShadow || IsAtRim(info, border, point.x) || bNamedIsWider)
+        return tr(nNamed / page.search.slant.dCos + (nNamed > 0 ? 0.5 : -0.5));
+    return nMeasured;
 }
 
-bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, double dLeastInBox)
+SamplePoint MovedOut(SamplePoint point, CDCBorder border, int nDistance)
 {
-    if (!backing.IsLight() || !HasSizeOfCard(search))
-        return false;
-    const bool nDoDetctCardBorder = IsMostlyBright(search, dLeastInBox);
-    QM_LOG(LOG_API, "Cut dark borders for card size document. nDoDetctCardBorder=%d\n", nDoDetctCardBorder);
-    return nDoDetctCardBorder;
+    const int nStep = border == CDC_TOP || border == CDC_LEFT ? -nDistance : nDistance;
+    (IsTopOrBottom(border) ? point.y : point.x) += nStep;
+    return point;
+}
+
+void MoveOut(PerBorder<SamplePoint> &borders, const PerBorder<int> &distances)
+{
+    for (const CDCBorder border : CDC_BORDERS)
+        borders[border] = MovedOut(borders[border], border, distances[border]);
+}
+
+void AskForBottomCorner(PageGeometry &page)
+{
+    if (page.request.nCDCUseCSBank)
+        return;
+    QM_LOG_AS(LOG_VALUES, "cdcCropDeskew", "cdcFindBottomCorner\n");
+    page.RequestHeightLast = cdcFindBottomCorner(page.bank.info.nCutPos, page.search.slant.dAngle,
+                                                 page.bank.in.Resolutions(), page.request.nWidth, page.request.nHeight);
 }
 
 void AddExtraCropAtEnds(CDCStateBank &bank, const Slant &slant, int nLeast)
@@ -454,20 +250,6 @@ void AddExtraCropAtSides(CDCStateBank &bank, const Slant &slant, int nLeast)
     NoteWidening(bank, found, {CDC_LEFT, CDC_RIGHT});
 }
 
-void cdcKeepPrint(CDCStateBank &bank)
-{
-    CDCInfo &info = bank.info;
-    if (bank.front.bInSheet || info.nOutForPrint == PerBorder<int>())
-        return;
-    MoveOut(info.nBorderPos, info.nOutForPrint);
-    if (bank.LeavesCutForRear()) {
-        bank.front.nOutForPrint = info.nOutForPrint;
-        MoveOut(bank.front.outline.borders, info.nOutForPrint);
-    }
-    // A rear whose print does not fit into the size of its front gets a size of its own.
-    info.DoCropReferFront &= !bank.in.IsRearSide || IsMove(info.nOutForPrint);
-}
-
 int FinishOwnBorders(PageGeometry &page)
 {
     PerBorder<int> shifts;
@@ -491,33 +273,6 @@ int FinishOwnBorders(PageGeometry &page)
         return CDC_TOOSMALL;
     AskForBottomCorner(page);
     return MSG_SUCCESS;
-}
-
-void MirrorFrontBorders(PageGeometry &page)
-{
-    CDCInfo &info = page.bank.info;
-    const CDCFront &front = page.bank.front;
-    if (page.request.nCDCUseCSBank) {
-        info.nBorderPos = info.nCSPosAfterBottom =
-            Mirrored(page, front.outline, Frame<Slant>{info.SampleWidth, page.search.slant, 1, 1});
-        FindPrintOutside(page, info.nBorderPos);
-        return;
-    }
-    const PixelSlant slant(page.search.slant.dAngle, page.bank.in.Resolutions());
-    info.nCutPos =
-        Mirrored(page, front.document, Frame<PixelSlant>{page.request.nWidth, slant, info.fScaleX, info.fScaleY});
-    for (const CDCBorder border : CDC_BORDERS)
-        info.nBorderPos[border] = InSamples(info, info.nCutPos[border]);
-    FindPrintOutside(page, info.nBorderPos);
-    cdcKeepPrint(page.bank);
-    const int dx = rd(double(info.fScaleX) * info.nOutForPrint[CDC_RIGHT]),
-              dy = rd(double(info.fScaleY) * info.nOutForPrint[CDC_BOTTOM]);
-    for (const CDCBorder border : CDC_BORDERS)
-        if (info.DoCropReferFront)
-            info.nCutPos[border] = {info.nCutPos[border].x + dx, info.nCutPos[border].y + dy};
-        else
-            info.nCutPos[border] = InSource(info, info.nBorderPos[border]);
-    AskForBottomCorner(page);
 }
 
 void FallBackToGuess(PageGeometry &page)

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "crop/borders/Borders.h"
+#include "crop/borders/CardWithShadow.h"
 #include "crop/borders/search/BorderSearch.h"
 
 namespace crop
@@ -22,20 +23,26 @@ struct PageGeometry {
 // After all four searches. MSG_SUCCESS, CDC_TOOSMALL or MSG_LOWMEMORY.
 int FinishOwnBorders(PageGeometry &page);
 
-// For a rear that refers to its front, after the searches for the left and the top border: takes the front's borders,
-// mirrored, and moves them to the rear's own top left corner.
-void MirrorFrontBorders(PageGeometry &page);
-
-// The searches that a rear does without which refers to its front, for the right and the bottom border.
-void SearchFarBorders(PageGeometry &page);
-
 // Gives the borders that are not finished the position of the first guess.
 void FallBackToGuess(PageGeometry &page);
 
+// ---- Steps that also finish a mirrored rear
+
+// Samples by which each border moves in for safety, unless it lies so near the rim.
+int TrimOf(const CDCInfo &info);
+
+// How far the border through a point moves out, or in if negative: by the shadow that the caller names or the one that
+// was measured.
+int ShadowShift(const PageGeometry &page, CDCBorder border, SamplePoint point);
+
+SamplePoint MovedOut(SamplePoint point, CDCBorder border, int nDistance);
+void MoveOut(PerBorder<SamplePoint> &borders, const PerBorder<int> &distances);
+
+// Sets RequestHeightLast, once the source's cut is known.
+void AskForBottomCorner(PageGeometry &page);
+
 // ---- Steps that also finish a document within a carrier sheet
 
-double WidthBetween(const PerBorder<SamplePoint> &points, const Slant &slant);
-double HeightBetween(const PerBorder<SamplePoint> &points, const Slant &slant);
 CDCPoint InSource(const CDCInfo &info, SamplePoint sample);
 
 // The borders as the other side of the sheet shows them, on a scan of this width.
@@ -46,10 +53,6 @@ template <class Point> PerBorder<Point> MirrorImage(PerBorder<Point> points, int
         point.x = nWidth - point.x;
     return points;
 }
-
-// Whether the document is a bright card on a light backing, which is thick enough to cast a dark shadow. Where there is
-// no region plane, at least the share dLeastInBox of the box round its four points must be bright.
-bool IsCardWithShadow(const CDCBacking &backing, const BorderSearch &search, double dLeastInBox);
 
 // Each moves two borders out by their extra crop, unless less than nLeast would be left, and keeps them within the
 // scan. A front notes for its rear how far they have moved.

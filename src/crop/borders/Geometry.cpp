@@ -1,11 +1,12 @@
 // The geometry of a page. First its skew is measured (edges/SkewAngle.cpp). Then a line of that slant is moved across
 // the edge map from the left, the right, the top and the bottom, until enough marks lie on it (search/). Before the
 // bottom search the beginning of the next sheet is cleared from the map. Finishing.cpp turns the four points into the
-// borders at which the page is cut.
+// borders at which the page is cut, and MirroredRear.cpp does so for a rear that is cut like its front.
 //
 // Borders are found in samples, that is in steps of 0.01 inch. Without a skew the page counts as straight, and a border
 // that is not found stays at the first guess. A document of less than 0.8 inch either way is not cropped.
 #include "crop/borders/Finishing.h"
+#include "crop/borders/MirroredRear.h"
 #include "crop/borders/search/Corners.h"
 
 namespace crop

@@ -3,8 +3,6 @@
 // the document.
 #include "crop/borders/RegionBorders.h"
 
-#include "crop/borders/Slant.h"
-
 namespace crop
 {
 namespace
@@ -138,6 +136,11 @@ void FillShadows(const Page &region, const RegionShadows &shadows)
 
 } // namespace
 
+RegionPlanes PlanesOf(const CDCInfo &info)
+{
+    return {info.Region(), info.Edges(), CELL_ANY_MARK, info.SampleResolution};
+}
+
 void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<SamplePoint> &points,
                       double dSlope)
 {
@@ -156,6 +159,11 @@ void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide,
                 ClearUpToEdge({planes, border, y}, point.x - Stray(y - point.y));
     }
     QM_LOG(LOG_VALUES, "MsgOut: %d\n", MSG_SUCCESS);
+}
+
+void OutlineRegion(const BorderSearch &search)
+{
+    cdcSetROIBorders(PlanesOf(search.info), search.nSideFound, search.info.nBorderPos, search.slant.dSlope);
 }
 
 int cdcFillROIBorders(const RegionPlanes &planes, const RegionShadows &shadows)

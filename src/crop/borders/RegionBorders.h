@@ -1,7 +1,7 @@
 // The region plane, which is to show what is document and what is backing, cell by cell.
 #pragma once
 
-#include "crop/engine/Records.h"
+#include "crop/borders/search/BorderSearch.h"
 
 namespace crop
 {
@@ -15,10 +15,16 @@ struct RegionPlanes {
     int nResolution;
 };
 
+// Of the page in hand, which has a region.
+RegionPlanes PlanesOf(const CDCInfo &info);
+
 // On the chosen borders clears the region from the rim up to the edge of the document, which is looked for from the
 // line through the border's point: outwards where marks reach beyond it, then inwards through the first mark.
 void cdcSetROIBorders(const RegionPlanes &planes, const PerBorder<bool> &doSide, const PerBorder<SamplePoint> &points,
                       double dSlope);
+
+// The same on the borders that a search has found.
+void OutlineRegion(const BorderSearch &search);
 
 // What is darker than the threshold next to the outside is shadow, up to these widths (negative, or 0 for none).
 struct RegionShadows {

@@ -36,17 +36,17 @@ struct PixelSlant {
     }
 };
 
-// Where the top and the left border meet that pass through these points, or any other two that form a corner.
-inline CDCPoint TopLeftCorner(CDCPoint top, CDCPoint left, const PixelSlant &slant)
+// Where an end and a side of the document meet that pass through these points.
+inline CDCPoint CornerBetween(CDCPoint end, CDCPoint side, const PixelSlant &slant)
 {
     const double dCos2 = slant.dCos * slant.dCos, dSin2 = slant.dSinX * slant.dSinY;
-    return {tr(left.x * dCos2 + top.x * dSin2 + (left.y - top.y) * slant.dCos * slant.dSinX),
-            tr(left.y * dSin2 + top.y * dCos2 + (left.x - top.x) * slant.dCos * slant.dSinY)};
+    return {tr(side.x * dCos2 + end.x * dSin2 + (side.y - end.y) * slant.dCos * slant.dSinX),
+            tr(side.y * dSin2 + end.y * dCos2 + (side.x - end.x) * slant.dCos * slant.dSinY)};
 }
 
-inline SamplePoint TopLeftCorner(SamplePoint top, SamplePoint left, const Slant &slant)
+inline SamplePoint CornerBetween(SamplePoint end, SamplePoint side, const Slant &slant)
 {
-    const auto [x, y] = TopLeftCorner(CDCPoint{top.x, top.y}, CDCPoint{left.x, left.y}, {slant.dAngle, CDC_SAMPLE_DPI});
+    const auto [x, y] = CornerBetween(CDCPoint{end.x, end.y}, CDCPoint{side.x, side.y}, {slant.dAngle, CDC_SAMPLE_DPI});
     return {x, y};
 }
 

@@ -216,6 +216,7 @@ struct CDCGeometry {
     int nDocPos_Top = -1, nDocPos_Left = -1, nDocPos_Right = -1, nDocPos_Bottom = -1; // a first guess, in samples
     PerBorder<SamplePoint> nBorderPos; // a point on each border, while it is searched for
     PerBorder<int> nOutForPrint = {};  // by which cdcKeepPrint moves them out
+    bool bMovesToPrint = false;        // all four the same way: the window of a rear, which keeps its size
     PerBorder<CDCPoint> nCutPos;       // and on the line at which the source is cut in the end
     double dBottomGap = 0;             // how far the bottom border was moved from the edge that was found
     // Carrier-sheet bank: the left and right points as they stood at three stages of the search.

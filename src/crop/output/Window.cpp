@@ -140,7 +140,7 @@ int cdcGetOutputImageSize(CDCStateBank &bank, int nRotateAngle, int nWidth, int 
         StoreCut(bank, {scan});
         return scope.Out(CDC_NOEDGE);
     }
-    const CDCPoint origin = TopLeftCorner(bank.info.nCutPos[CDC_TOP], bank.info.nCutPos[CDC_LEFT], slant);
+    const CDCPoint origin = CornerBetween(bank.info.nCutPos[CDC_TOP], bank.info.nCutPos[CDC_LEFT], slant);
     bank.doc = {document.Width(), document.Height(), slant.dAngle, origin.x, origin.y};
     NoteBottomEdge(bank, document, slant, nHeight);
     StoreCut(bank, CutByMode(bank, document, slant, scan));

@@ -1,0 +1,131 @@
+// The two sensors of a scanner do not see a sheet in quite the same place. So the mirrored borders of the front move to
+// the rear's own top left corner, as far as the rear shows that.
+#include "crop/borders/MirroredRear.h"
+
+#include "crop/borders/RoomForPrint.h"
+
+namespace crop
+{
+namespace
+{
+SamplePoint Trimmed(const PageGeometry &page, CDCBorder border, SamplePoint point)
+{
+    return MovedOut(point, border, ShadowShift(page, border, point) - TrimOf(page.bank.info));
+}
+
+SamplePoint InSamples(const CDCInfo &info, CDCPoint source)
+{
+    return {tr(float(source.x) / info.fScaleX), tr(float(source.y) / info.fScaleY) + info.nJunctionRow};
+}
+
+// The rear's own border, as far outside its edge as that of the front.
+SamplePoint OwnBorder(const PageGeometry &page, CDCBorder border)
+{
+    const CDCBorder ofFront = IsTopOrBottom(border) ? border : border == CDC_LEFT ? CDC_RIGHT : CDC_LEFT;
+    return MovedOut(page.bank.info.nBorderPos[border], border, page.bank.front.nOutForPrint[ofFront]);
+}
+
+// Where the rear's own border lies. One that it does not show is taken from the front; within a carrier sheet that one
+// is trimmed like the rear's own.
+SamplePoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, SamplePoint mirrored)
+{
+    return Trimmed(page, border, page.search.nSideFound[border] ? OwnBorder(page, border) : mirrored);
+}
+
+CDCPoint OwnOrMirrored(const PageGeometry &page, CDCBorder border, CDCPoint mirrored)
+{
+    const CDCInfo &info = page.bank.info;
+    return page.search.nSideFound[border] ? InSource(info, Trimmed(page, border, OwnBorder(page, border))) : mirrored;
+}
+
+// What the mirroring needs to know of samples or of source pixels.
+template <class AnySlant> struct Frame {
+    int nWidth; // of the scan
+    AnySlant slant;
+    float fScaleX, fScaleY; // of a sample
+};
+
+// The offset from the mirrored front to the rear's own borders, at the corner where these two meet.
+template <class Point, class AnySlant>
+Point OffsetAt(CDCBorder end, CDCBorder side, const PageGeometry &page, const PerBorder<Point> &mirrored,
+               const Frame<AnySlant> &frame)
+{
+    const Point rear =
+        CornerBetween(OwnOrMirrored(page, end, mirrored[end]), OwnOrMirrored(page, side, mirrored[side]), frame.slant);
+    const Point front = CornerBetween(mirrored[end], mirrored[side], frame.slant);
+    return {rear.x - front.x, rear.y - front.y};
+}
+
+// How far the rear lies from the mirrored front, by its top left corner. An offset of more than 0.4 inch is taken for
+// an error and counts as 0. So does one inwards of more than 0.16 inch, if the opposite corner shows less than half of
+// it: there a band of print as dark as the backing hides an edge of the sheet.
+template <class Point, class AnySlant>
+Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
+{
+    const PerBorder<bool> &found = page.search.nSideFound;
+    if (!found[CDC_TOP] && !found[CDC_LEFT])
+        return {};
+    const auto IsBeyond = [&](float fInches, int nOffset, float fScale) {
+        return nOffset > tr(fScale * fInches * float(page.bank.info.SampleResolution) + 0.5f);
+    };
+    const auto IsDoubtful = [&](int nOffset, float fScale) { return IsBeyond(0.16f, nOffset, fScale); };
+    const Point offset = OffsetAt(CDC_TOP, CDC_LEFT, page, mirrored, frame);
+    Point opposite = offset;
+    if (IsDoubtful(offset.x, frame.fScaleX) || IsDoubtful(offset.y, frame.fScaleY)) {
+        SearchFarBorders(page);
+        opposite = OffsetAt(CDC_BOTTOM, CDC_RIGHT, page, mirrored, frame);
+    }
+    const auto Believed = [&](int nOffset, int nOpposite, float fScale) {
+        const bool bEdgeHidden = IsDoubtful(nOffset, fScale) && 2 * std::abs(nOpposite) < nOffset;
+        return bEdgeHidden || IsBeyond(0.4f, std::abs(nOffset), fScale) ? 0 : nOffset;
+    };
+    return {Believed(offset.x, opposite.x, frame.fScaleX), Believed(offset.y, opposite.y, frame.fScaleY)};
+}
+
+template <class Point, class AnySlant>
+PerBorder<Point> Mirrored(PageGeometry &page, const CDCFrontCut<Point> &front, const Frame<AnySlant> &frame)
+{
+    PerBorder<Point> found = front.borders; // without extra crops, like the rear's own
+    for (const CDCBorder border : CDC_BORDERS) {
+        found[border].x -= front.widening[border].x;
+        found[border].y -= front.widening[border].y;
+    }
+    const Point offset = OffsetOfRear(page, MirrorImage(found, frame.nWidth), frame);
+    PerBorder<Point> points = MirrorImage(front.borders, frame.nWidth);
+    for (Point &point : points)
+        point = {point.x + offset.x, point.y + offset.y};
+    CDCInfo &info = page.bank.info;
+    info.dBottomGap = front.dBottomGap - offset.y / (info.SampleResolution * double(frame.fScaleY));
+    return points;
+}
+} // namespace
+
+void MirrorFrontBorders(PageGeometry &page)
+{
+    CDCInfo &info = page.bank.info;
+    const CDCFront &front = page.bank.front;
+    if (page.request.nCDCUseCSBank) {
+        info.nBorderPos = info.nCSPosAfterBottom =
+            Mirrored(page, front.outline, Frame<Slant>{info.SampleWidth, page.search.slant, 1, 1});
+        FindPrintOutside(page, info.nBorderPos);
+        return;
+    }
+    const PixelSlant slant(page.search.slant.dAngle, page.bank.in.Resolutions());
+    info.nCutPos =
+        Mirrored(page, front.document, Frame<PixelSlant>{page.request.nWidth, slant, info.fScaleX, info.fScaleY});
+    for (const CDCBorder border : CDC_BORDERS)
+        info.nBorderPos[border] = InSamples(info, info.nCutPos[border]);
+    FindPrintOutside(page, info.nBorderPos);
+    cdcKeepPrint(page.bank);
+    if (!info.DoCropReferFront) {
+        for (const CDCBorder border : CDC_BORDERS)
+            info.nCutPos[border] = InSource(info, info.nBorderPos[border]);
+    } else if (info.bMovesToPrint) { // in source pixels, so that it keeps its size exactly
+        const int dx = rd(double(info.fScaleX) * info.nOutForPrint[CDC_RIGHT]),
+                  dy = rd(double(info.fScaleY) * info.nOutForPrint[CDC_BOTTOM]);
+        for (CDCPoint &point : info.nCutPos)
+            point = {point.x + dx, point.y + dy};
+    }
+    AskForBottomCorner(page);
+}
+} // namespace crop
