@@ -108,7 +108,7 @@ int InnermostColumn(const SheetEdges &sheet, CDCBorder side, const LineShift &sh
 {
     const SamplePoint point = sheet.points[side], corner = side == CDC_LEFT ? sheet.left : sheet.right;
     const int xOfSheet = corner.x - shift(point.y - corner.y);
-    const int nInwards = sheet.bSearched[side] ? SIDE_DEPTH : -SIDE_SPARED;
+    const int nInwards = sheet.bOnSheet[side] ? SIDE_DEPTH : -SIDE_SPARED;
     return side == CDC_LEFT ? std::max(point.x, xOfSheet) + nInwards : std::min(point.x, xOfSheet) - nInwards;
 }
 } // namespace
@@ -161,7 +161,7 @@ FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, co
     const int nDarkest = std::min(nFilm, nBacking), nLightest = std::max(nFilm, nBacking);
     const int nToPaper = LevelOfPaper(bank.info.Luminance(), sheet) - nLightest;
     const int nLighter = nToPaper >= nLeastToPaper ? std::min(nThreshold, nToPaper / 2) : nThreshold;
-    return {nDarkest - nThreshold, nLightest + nLighter};
+    return {nDarkest - nThreshold, nLightest + nLighter, nToPaper < nLeastToPaper};
 }
 
 bool ShowsDocument(const ConstPage &luminance, const SheetEdges &sheet, const FilmRange &film, SamplePoint point,
@@ -183,7 +183,7 @@ void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const Sheet
     const LineShift shift(-std::tan(sheet.dAngle * CDC_RADIANS));
     const SamplePoint top = sheet.points[CDC_TOP], bottom = sheet.points[CDC_BOTTOM];
     ClearEnd(edges, CDC_TOP, {top.x, top.y + END_DEPTH}, shift);
-    if (sheet.bSearched[CDC_BOTTOM])
+    if (sheet.bOnSheet[CDC_BOTTOM])
         ClearEnd(edges, CDC_BOTTOM, {bottom.x, bottom.y - END_DEPTH}, shift);
 
     const int xLeft = InnermostColumn(sheet, CDC_LEFT, shift), xRight = InnermostColumn(sheet, CDC_RIGHT, shift);

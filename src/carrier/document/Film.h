@@ -26,7 +26,7 @@ FilmBeside cdcsCheckCSBackground(const CDCInfo &info, CDCBorder side, const Film
 
 struct SheetEdges {
     PerBorder<SamplePoint> points; // of the borders
-    PerBorder<bool> bSearched;     // there the point lies on the sheet's own edge, not on the document's
+    PerBorder<bool> bOnSheet;      // there the point lies on the sheet's own edge, not on the document's
     SamplePoint left, right;       // the ends of the sheet's top edge
     double dAngle;
 };
@@ -34,6 +34,7 @@ struct SheetEdges {
 // The levels that may be film. By default these are all.
 struct FilmRange {
     int nDarkest = 0, nLightest = 255;
+    bool bHidesPaper = false; // which is hardly lighter
 };
 
 // What differs from film and backing by up to nThreshold may still be film. But where paper is lighter than both by

@@ -150,8 +150,12 @@ CDCContSettings EngineSettingsOf(const Side &work)
     settings.lOrientationAngle = 0; // both come in when the window is set anew
     settings.options.nDoCropWithinImage = false;
     settings.DoRoughCropForCS = AsksForBar(work.model.CSType);
-    if (work.IsNotTopAligned())
-        settings.DoUseBackgroundLum = settings.doGetBackgroundRegionEdge = true;
+    if (work.IsNotTopAligned()) {
+        settings.DoUseBackgroundLum = true;
+        // This drops the edges of what hardly differs from the backing. Sheets with a bar are told so, but marks are
+        // not recognised without the film round them, and dark print would be cut off.
+        settings.doGetBackgroundRegionEdge = AsksForBar(work.model.CSType);
+    }
     return settings;
 }
 
@@ -229,14 +233,15 @@ SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
             .dEdgeGap = Inches(work.side.lDetectSideRange),
             .nDoBlackBGPassCrop = work.model.DoBlackBGPassCrop,
             .nIsDarkBacking = bDarkBacking,
-            .nIsA5Sheet = work.sheet.asked.nIsA5Sheet && !bSmall && !bDarkBacking,
+            .nIsA5Sheet = work.sheet.asked.nIsA5Sheet && !bSmall,
             .IsCarrierSheet = work.TypeOfSheet(),
             .nIsBlackSheet = bSmall && seen.CheckIsBlackSheet,
             .nIsNotTopAlignedDoc = work.IsNotTopAligned(),
             .left = work.state.sheet.pattern.left,
             .right = work.state.sheet.pattern.right,
             .nCSMirrorOffset = work.state.sheet.nRearShiftX,
-            .CSPtnHeight = seen.CSPtnHeight};
+            .CSPtnHeight = seen.CSPtnHeight,
+            .bMerged = work.IsMerged()};
 }
 
 void MoveEndDown(CDCSideResults &outline, int nRows)

@@ -80,12 +80,31 @@ TEST_F(CarrierSheetCrop, FindsADocumentThatDoesNotTouchThePatternWhereAsked)
 
 TEST_F(CarrierSheetCrop, FindsADocumentAnywhereBetweenThePatternAndTheSeamWhereAsked)
 {
-    for (const int nBacking : {50, 130, 205})
+    for (const int nBacking : {20, 50, 130, 205, 222, 230})
         for (const double dTop : {0.0, 1.2, 2.0}) {
             SCOPED_TRACE(testing::Message() << "backing " << nBacking << ", " << dTop << " inches below the pattern");
             DrawnPage scan = InSheet(Document(), {.dDocumentTop = dTop}, {.dAngle = 0.6, .backing = nBacking});
             scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
             ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+        }
+}
+
+TEST_F(CarrierSheetCrop, KeepsADarkLetterheadBelowAGap)
+{
+    DrawnPage scan = InSheet(Document().Fill(0, 0, WIDTH, 60, 70), {.dDocumentTop = 0.8}, {.backing = 90});
+    scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+    EXPECT_NEAR(Crop(scan).page.Height(), HEIGHT, 15);
+}
+
+TEST_F(CarrierSheetCrop, FindsTheSheetWhereItsFilmHardlyShows)
+{
+    LookFor(6);
+    for (const int nBacking : {20, 35, 50})
+        for (const double dTop : {0.0, 0.8}) {
+            SCOPED_TRACE(testing::Message() << "backing " << nBacking << ", " << dTop << " inches below the pattern");
+            DrawnPage scan = InSheet(Document(200, 300), {.nType = 6, .dDocumentTop = dTop}, {.backing = nBacking});
+            scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+            ExpectDocument(Crop(scan).page, 200, 300);
         }
 }
 
@@ -97,7 +116,7 @@ TEST_F(CarrierSheetCrop, KeepsTheLowerEndOfADocumentThatLiesAgainstTheSeam)
     } CASES[] = {
         {"fills its sheet", 0, 600}, {"slid to the seam", 200, 400}, {"nearly", 197, 400}, {"above it", 180, 400}};
     for (const auto &c : CASES)
-        for (const int nBacking : {50, 130, 205}) {
+        for (const int nBacking : {50, 130, 205, 222}) {
             SCOPED_TRACE(testing::Message() << c.szName << ", backing " << nBacking);
             const CarrierSheet sheet = {.dDocumentTop = c.nTop / 100.0};
             const DrawnPage scan = InSheet(Document(WIDTH, c.nHeight), sheet, {.dAngle = 0.6, .backing = nBacking});
@@ -144,10 +163,13 @@ TEST_F(CarrierSheetCrop, CutsTheShadowOfABrightCardOnALightBacking)
 
 TEST_F(CarrierSheetCrop, CutsOffTheSeamOfAShortSheetAndOfALongOne)
 {
-    DrawnPage scan = InSheet(Document());
-    ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
-    scan.ni.OutImage.AutoCrop |= AUTOCROP_NO_A5_SHEET;
-    EXPECT_NEAR(Crop(scan).page.Height(), 620, 10);
+    for (const int nBacking : {20, 130}) {
+        SCOPED_TRACE(nBacking);
+        DrawnPage scan = InSheet(Document(), {}, {.backing = nBacking});
+        ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+        scan.ni.OutImage.AutoCrop |= AUTOCROP_NO_A5_SHEET;
+        EXPECT_NEAR(Crop(scan).page.Height(), 620, 10);
+    }
     ExpectDocument(Crop(InSheet(Document(827, 1169), {.dLength = 12.59, .dDocumentLeft = 0.13})).page, 827, 1169);
 }
 
@@ -221,6 +243,33 @@ TEST_F(CarrierSheetCrop, HandsOutBothSidesWithTheRear)
     EXPECT_EQ(readOut(scans[CDC_REAR]), ENGINE_FAILED);
 }
 
+// The scanner sees them with the fold at the same edge of the sheet, once at the right and once at the left.
+TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
+{
+    constexpr double SHEET_WIDTH = 8.53;
+    constexpr int SIZE = 40, FROM_FOLD = 60, TOP = 150; // of a square on each half
+    const auto half = [](int xSquare) {
+        DrawnPage page(WIDTH, HEIGHT, Format::GRAY, 240, SHEET_DPI);
+        page.Fill(xSquare, TOP, SIZE, SIZE, 10);
+        return page;
+    };
+    for (const int nFold : {0, 6, 25}) // so far inside the sheet's edge
+        for (const int nBacking : {30, 130, 225}) {
+            SCOPED_TRACE(testing::Message() << "fold at " << nFold << ", backing " << nBacking);
+            const CarrierSheet sheet = {.dDocumentLeft = SHEET_WIDTH - double(WIDTH + nFold) / SHEET_DPI};
+            const DrawnPage page = Merge(BothSidesInSheet(half(WIDTH - FROM_FOLD - SIZE), half(FROM_FOLD), sheet,
+                                                          {.dAngle = 0.8, .backing = nBacking}))
+                                       .page;
+            ASSERT_GT(page.Width(), 2 * WIDTH - 100);
+            int xFirst = WIDTH - FROM_FOLD - SIZE / 2, xSecond = page.Width() - WIDTH + FROM_FOLD + SIZE / 2;
+            while (page.At(xFirst, TOP + SIZE / 2).Level() < 100)
+                ++xFirst;
+            while (page.At(xSecond, TOP + SIZE / 2).Level() < 100)
+                --xSecond;
+            EXPECT_NEAR(xSecond - xFirst, 2 * FROM_FOLD, 5);
+        }
+}
+
 TEST_F(CarrierSheetCrop, MergesNoBareSheetAndNoEmptyPage)
 {
     DrawnPage scan = ToBeCropped(ScanOf(MarkedSheet(600, 800)));
@@ -288,6 +337,7 @@ TEST_F(CarrierSheetCrop, FailsOrGivesTheSameWhicheverBlockIsRefused)
 }
 
 // With a second implementation of the search for the document and of its borders, the checksums were the same.
+// Only the page on black has changed since, which came with all its film.
 TEST_F(CarrierSheetCrop, GivesTheSameBytesAsEverOnAnyTeam)
 {
     constexpr struct {
@@ -299,7 +349,7 @@ TEST_F(CarrierSheetCrop, GivesTheSameBytesAsEverOnAnyTeam)
         const char *szSettings = "";
     } CASES[] = {
         {"gray", 0x80C0C33E},
-        {"colour on black, apart", 0xFDBE9936, 5, 20, Format::RGB, AUTOCROP_SIDES_APART},
+        {"colour on black, apart", 0x013EAD16, 5, 20, Format::RGB, AUTOCROP_SIDES_APART},
         {"shadows named", 0xB03E3507, 4, 60, Format::GRAY, AUTOCROP_NOT_TOP_ALIGNED, 0, 0,
          "ShadowAdjCropFront_Left=-15\nExtraAdjCrop_Top=9\n"},
         {"backing switched", 0x16F50F63, 2, 50, Format::GRAY, 0, 0, 0, "SwitchBackground=1\nUseBackgroundLum=1\n"},

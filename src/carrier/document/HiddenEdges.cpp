@@ -1,0 +1,92 @@
+// Edges of the document that the searches miss, since they leave no marks in the edge map: those that lie at the
+// sheet's own edges, whose marks are cleared, and those of paper that looks like the film.
+#include "carrier/document/DocumentSearch.h"
+
+#include <array>
+
+namespace carrier
+{
+namespace
+{
+// Lines along a side, counted inwards from the sheet's own edge.
+struct Lines {
+    int nFirst, nCount;
+};
+
+// Their median over the document's upper half.
+int LevelAlong(const DocumentSearch &work, CDCBorder side, Lines lines)
+{
+    const ConstPage luminance = work.info.Luminance();
+    const LineShift shift(work.slant.dSlope);
+    const SamplePoint edge = work.outline[side];
+    const int yFirst = std::max(work.points[CDC_TOP].y, 0);
+    const int yEnd = std::min((yFirst + work.points[CDC_BOTTOM].y) / 2, luminance.nHeight);
+    std::array<int, 256> counts = {};
+    int nSamples = 0;
+    for (int y = yFirst; y < yEnd; ++y)
+        for (int i = 0; i < lines.nCount; ++i)
+            if (const int x = edge.x + (lines.nFirst + i) * Inwards(side) - shift(y - edge.y);
+                x >= 0 && x < luminance.nWidth) {
+                ++counts[luminance.Row(y)[x]];
+                ++nSamples;
+            }
+    int nLevel = 0;
+    for (int nUpTo = counts[0]; nLevel < 255 && 2 * nUpTo < nSamples; nUpTo += counts[nLevel])
+        ++nLevel;
+    return nLevel;
+}
+
+// How many rows a side has marks beyond the end that was found, but for short gaps.
+int RowsAlongSide(const DocumentSearch &work, CDCBorder side, CDCBorder end)
+{
+    constexpr int BESIDE = 3, LONGEST_GAP = 8;
+    const Page edges = work.info.Edges();
+    const LineShift shift(work.slant.dSlope);
+    const SamplePoint point = work.points[side], from = work.points[end], outermost = work.outermost[end];
+    const int yFrom = from.y + shift(point.x - from.x), yOutermost = outermost.y + shift(point.x - outermost.x);
+    const int nRows = (yFrom - yOutermost) * Inwards(end);
+    int nSeen = 0;
+    for (int i = 0; i < nRows && i <= nSeen + LONGEST_GAP; ++i) {
+        const int y = yFrom - i * Inwards(end), x = point.x - shift(y - point.y);
+        if (y < 0 || y >= edges.nHeight)
+            break;
+        const std::uint8_t *pFirst = edges.Row(y) + std::clamp(x - BESIDE, 0, edges.nWidth);
+        const std::uint8_t *pEnd = edges.Row(y) + std::clamp(x + BESIDE + 1, 0, edges.nWidth);
+        if (std::any_of(pFirst, pEnd, [](std::uint8_t byCell) { return byCell & CELL_ANY_EDGE; }))
+            nSeen = i;
+    }
+    return nSeen;
+}
+} // namespace
+
+// People push the fold to the edge of the sheet, where film then stays between the halves, or print passes for the
+// fold. The levels along the side still tell paper from film. Further in, they correct only a border that lies within
+// paper.
+std::optional<SamplePoint> FoldBeside(const DocumentSearch &work, CDCBorder side)
+{
+    constexpr int NEAR_EDGE = 12, FAR_FROM_EDGE = 44, INTO_PAPER = 4, STRIP = 8;
+    constexpr int OUTSIDE = 2, PAPER_LINES = OUTSIDE + 2; // the backing may look like paper, but shows in fewer lines
+    constexpr int LEAST_STEP = 3;                         // from film to paper
+    const SamplePoint edge = work.outline[side], found = work.points[side];
+    const int nFound = (found.x - edge.x + LineShift(work.slant.dSlope)(found.y - edge.y)) * Inwards(side);
+    if (nFound > FAR_FROM_EDGE)
+        return {};
+    const int nFilm = work.film.nSheetLum;
+    const int nPaper = LevelAlong(work, side, {std::max(nFound + INTO_PAPER, NEAR_EDGE), STRIP});
+    const auto isOther = [=](int nLevel) { return std::abs(nLevel - nPaper) >= LEAST_STEP; };
+    if (!isOther(nFilm) || (nFound >= NEAR_EDGE && isOther(LevelAlong(work, side, {nFound - 1, 1}))))
+        return {};
+    for (int nLine = -OUTSIDE, nInPaper = 0; nLine <= FAR_FROM_EDGE; ++nLine) {
+        const int nLevel = LevelAlong(work, side, {nLine, 1});
+        nInPaper = std::abs(nLevel - nPaper) < std::abs(nLevel - nFilm) ? nInPaper + 1 : 0;
+        if (nInPaper == PAPER_LINES)
+            return SamplePoint{edge.x + (nLine - PAPER_LINES) * Inwards(side), edge.y};
+    }
+    return {};
+}
+
+int RowsBeyond(const DocumentSearch &work, CDCBorder end)
+{
+    return std::max(RowsAlongSide(work, CDC_LEFT, end), RowsAlongSide(work, CDC_RIGHT, end));
+}
+} // namespace carrier
