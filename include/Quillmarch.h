@@ -318,7 +318,8 @@ QM_API int32_t IdentifyProductSetting(const char *szID, const char *szDataFile, 
 QM_API int32_t GetQuillmarchVersion(int32_t nSize, char *szVersion);
 
 /* Gives back a block that the library handed out. Always 0. Any other address is left alone, or goes to your allocator
- * while one is installed. Large blocks are kept for the next page (docs/driver.md, "Who owns which memory"). */
+ * while one is installed. Large blocks are kept for the next page (docs/driver.md, "Who owns which memory"). Set your
+ * pointer to null afterwards: as a *pDes it would name memory that may be another page's by then. */
 QM_API int32_t FreeMemory(void *pBlock);
 
 /* ---- Black and white ---- */
@@ -370,9 +371,10 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 
 /* Finds the sheet on a scan, sets it straight and cuts it out.
  *   takes     gray or colour of 50 dpi or more, with some backing above the sheet; make black and white gray first
- *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin; EdgeCleanup for dark borders, which EDGE_AUTOMODE
- *             paints over as deep as Edge says (all 0: as the setting EdgeCleanup says). Gray.BackgroundColor, or
- *             Color.BackgroundColorR, G and B, fill what lies outside the scan
+ *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin, which comes in steps of 1/100 inch, a negative one a
+ *             step smaller; EdgeCleanup for dark borders, which EDGE_AUTOMODE paints over as deep as Edge says (all 0:
+ *             as the setting EdgeCleanup says). Gray.BackgroundColor, or Color.BackgroundColorR, G and B, fill what
+ *             lies outside the scan
  *   *pDes     best null, as the page may be larger than the scan. It comes packed, in the size OutImage.ImageWidth x
  *             ImageHeight. Gray stays gray, and colour gets the layout of OutImage.OutMode
  *   pDocInfo  may be null; gets the skew
@@ -566,9 +568,9 @@ QM_API int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 
 /* Cleans the edges of a page: first a card is cut out, then either dark borders go, or corners and bands are filled.
  *   takes     the region of a gray or colour page, for EDGE_FIXMODE also of a black-and-white one
- *   asks      OutImage.EdgeCleanup; InImage.BackgroundColor, the level of the backing; Edge, the deepest that a border
- *             may be (0.02 to 0.5 inch; all four 0: any depth); EdgeAutoModeFactor, -10 to 10, to make less or more
- *             count as dark
+ *   asks      OutImage.EdgeCleanup; InImage.BackgroundColor, the level of the backing; Edge, how deep borders are (0.02
+ *             to 0.5 inch; all four 0: any depth), while one that ends in paper up to 3 mm deeper goes as well;
+ *             EdgeAutoModeFactor, -10 to 10, to make less or more count as dark
  *   *pDes     the page, packed, in the size OutImage.ImageWidth x ImageHeight; left alone where no mode does anything
  *   status    SS_NOTHINGFOUND when the last step left the page as it was
  * A page in which no identity card is found stays whole, with status 0. The rear of a DUPLEX card comes out in the size
@@ -924,8 +926,8 @@ QM_API int32_t JpegCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, ui
  *             for 8 mm. 0 is a length, not a default
  *   *pDes     the page, with the size and BytesPerLine of the source; a new block has room for twelve such pages
  *   errors    ERR_ENGINE with SS_ILLEGALDATA: BytesPerLine, LineTypeBeRemoved or the length is out of range
- * WARNING: the bars of a barcode count as lines from 14 mm on, and go; a LinePixelLengthIn300dpi above their length
- * keeps them. */
+ * WARNING: bars of a barcode count as lines and go where a frame or a ruled line joins them, or from 50 mm on; a
+ * LinePixelLengthIn300dpi above their length keeps them. */
 QM_API int32_t FormLinesRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Page repair ---- */
