@@ -16,7 +16,7 @@ void AddBars(std::vector<int> &profile, int nBars)
 
 FLRLineEntry LyingBar(int x, int y, int iAngle = 0)
 {
-    return {{x, x + 200, y, y}, iAngle, 1, {x, y}};
+    return {{x, x + 200, y, y}, iAngle, 1, {x, y}, 1};
 }
 } // namespace
 

@@ -125,6 +125,21 @@ TEST(FormLines, OfEveryKindOfObjectGoOrStay)
              }
          },
          0},
+        {"an open comb of uneven teeth",
+         [](RuledForm &f) {
+             double x = 4;
+             for (int i = 0; i < 32; x += 1.7 + i * i % 7 % 3 * 0.5, ++i)
+                 f.Stroke(x, 10, x, 40, 0.3, UPRIGHT);
+         },
+         0},
+        {"a double line between columns of figures",
+         [](RuledForm &f) {
+             f.Stroke(40, 10, 40, 40, 0.3, UPRIGHT).Stroke(41, 10, 41, 40, 0.3, UPRIGHT);
+             for (int i = 0; i < 300; ++i) // 15 columns on either side
+                 if (const double x = 18.6 + i % 31 * 1.4, y = 11 + i / 31 * 3; i % 31 != 15 && i % 31 != 16)
+                     f.Stroke(x, y, x, y + 2, 0.3);
+         },
+         0},
         {"a slanted start", [](RuledForm &f) { f.Stroke(9, 10, 70, 10, 0.13, LYING).Stroke(7, 8, 9, 10, 0.13, LYING); },
          0},
     };

@@ -41,14 +41,19 @@ bool IsAllUnvisited(const WTImage &map, const FLRObject &object)
 }
 
 // Lists the object if it is short and thin enough for the bar of a barcode. One that is too thick for a line stays ink
-// anyway, but shows how close together the others are.
+// anyway, but shows what the others belong to.
 void ListShortLine(FLRAnalysis &analysis)
 {
     const FLRObject &object = analysis.object;
     const Axis axis = object.iHeight > object.iWidth ? VERTICAL : HORIZONTAL;
-    if (object.Along(axis).iExtent < analysis.params.iMaxShortLineLength &&
-        object.Across(axis).iExtent < analysis.params.iMaxShortLineThickness)
-        Need(analysis.shortLines.Add({object, object.iMeasuredAngle, int(object.iNumOfMarkedPixels), object.seed}));
+    const FLRProjection &across = object.Across(axis);
+    if (object.Along(axis).iExtent >= analysis.params.iMaxShortLineLength ||
+        across.iExtent >= analysis.params.iMaxShortLineThickness)
+        return;
+    const auto isOfLine = [&](int nPixels) { return 2 * nPixels >= across.iMax; };
+    const auto iThickness = int(std::ranges::count_if(across.profile, isOfLine));
+    const auto iMarked = int(object.iNumOfMarkedPixels);
+    Need(analysis.shortLines.Add({object, object.iMeasuredAngle, iMarked, object.seed, iThickness}));
 }
 
 void LabelObjectAt(FLRAnalysis &analysis, WTPoint seed)

@@ -1,7 +1,7 @@
 // Gives the bars of a barcode back after the analysis has taken them for lines. Short lines that stand side by side are
-// grouped, a group is profiled across its bars, and where twenty or more narrow bars follow closely they become ink
-// again. Bars of up to 50 mm are looked for, of codes whose narrowest bar is no wider than 0.6 mm. Bars that a frame or
-// a ruled line joins are one object, and stay lines.
+// grouped, a group is profiled across its bars, and where twenty or more narrow bars of several widths follow closely
+// they become ink again. Bars of up to 50 mm are looked for, of codes whose narrowest bar is no wider than 0.6 mm. Bars
+// that a frame or a ruled line joins are one object, and stay lines.
 #pragma once
 
 #include "lines/Map.h"
@@ -15,6 +15,7 @@ struct FLRLineEntry : WTBox {
     int iAngle;             // from 0 up to 180000
     int iNumOfMarkedPixels; // 0: nothing of it was marked
     WTPoint seed;
+    int iThickness; // without what hangs on it
 };
 using FLRBlockList = List<FLRLineEntry>;
 

@@ -44,21 +44,50 @@ int BinOf(const FLRLineRecord &record, WTPoint point)
     return iAlong + record.s_BinShift.Data<int>()[iAcross];
 }
 
-// The bars of a code lie close together, the lines of a form far apart, or else evenly as in staves and combs. The
-// profile does not tell them apart where print stands between the lines.
-bool AreBars(const FLRLineRecord &record, FLRRange bins, int iDpi)
+struct BarSizes {
+    List<int> widths, pitches; // from the least to the greatest
+};
+
+// Of all listed lines in the strip's range of bars: those of one code may have come into several groups.
+BarSizes SizesOfBars(std::span<const FLRLineRecord> records, const FLRLineRecord &strip)
 {
-    List<int> places, pitches;
-    for (const FLRLineEntry &line : record.entries)
-        if (const int iBin = BinOf(record, line.seed); bins.Holds(iBin))
-            Need(places.Add(iBin));
+    BarSizes sizes;
+    List<int> places;
+    for (const FLRLineRecord &record : records) {
+        if (WTIsSteep(record.iAngle) != WTIsSteep(strip.iAngle))
+            continue;
+        for (const FLRLineEntry &line : record.entries) {
+            const auto [x, y] = line.seed;
+            if (!RangeOf(strip, HORIZONTAL).Holds(x) || !RangeOf(strip, VERTICAL).Holds(y))
+                continue;
+            if (const int iBin = BinOf(strip, line.seed); strip.bars->Holds(iBin)) {
+                Need(places.Add(iBin));
+                Need(sizes.widths.Add(line.iThickness));
+            }
+        }
+    }
     std::ranges::sort(places);
     for (int i = 1; i < places.Count(); ++i)
-        Need(pitches.Add(places[i] - places[i - 1]));
-    if (pitches.IsEmpty())
+        Need(sizes.pitches.Add(places[i] - places[i - 1]));
+    std::ranges::sort(sizes.pitches);
+    std::ranges::sort(sizes.widths);
+    return sizes;
+}
+
+// The profile does not tell bars from the lines of a form where print stands between the lines. But bars are many, lie
+// close together, and some are much wider than others. The lines of a form are few, lie far apart or evenly, as in
+// staves and combs, or are of one width.
+bool AreBars(const BarSizes &sizes, int iDpi)
+{
+    constexpr int LEAST_BARS = 12; // of the twenty in the profile, since some may be broken
+    const auto &[widths, pitches] = sizes;
+    const int nBars = widths.Count(), nPitches = pitches.Count();
+    if (nBars < LEAST_BARS)
         return false;
-    std::ranges::sort(pitches);
-    const int nPitches = pitches.Count(), iUsual = pitches[nPitches / 2];
+    const int iNarrow = widths[nBars / 6], iWide = widths[7 * nBars / 8];
+    if (iWide < iNarrow + 2 || 3 * iWide < 5 * iNarrow) // a line's width varies by a pixel
+        return false;
+    const int iUsual = pitches[nPitches / 2];
     const auto isUsual = [iUsual](int iPitch) { return 6 * std::abs(iPitch - iUsual) <= iUsual; };
     const bool bEven = 4 * std::ranges::count_if(pitches, isUsual) > 3 * nPitches;
     return pitches[3 * nPitches / 4] < iDpi * 40 / 254 && (!bEven || iUsual < iDpi * 15 / 254); // 4 and 1.5 mm
@@ -120,7 +149,7 @@ void FLRFindBarcodeRanges(const WTImage &map, std::span<FLRLineRecord> records)
         const std::span bins(profile.Data<int>(), std::size_t(profile.iDataNumber));
         FLRFilterBins(bins);
         record.bars = FLRFindBarRuns(bins, {iNarrowest, iWidest}, iWidest);
-        if (record.bars && !AreBars(record, *record.bars, map.wXRes))
+        if (record.bars && !AreBars(SizesOfBars(records, record), map.wXRes))
             record.bars.reset();
     }
 }
