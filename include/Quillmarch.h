@@ -926,8 +926,8 @@ QM_API int32_t JpegCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, ui
  *             for 8 mm. 0 is a length, not a default
  *   *pDes     the page, with the size and BytesPerLine of the source; a new block has room for twelve such pages
  *   errors    ERR_ENGINE with SS_ILLEGALDATA: BytesPerLine, LineTypeBeRemoved or the length is out of range
- * WARNING: bars of a barcode count as lines and go where a frame or a ruled line joins them, or from 50 mm on; a
- * LinePixelLengthIn300dpi above their length keeps them. */
+ * The bars of barcodes stay, up to 50 mm long. WARNING: where a frame or a line joins them they count as lines from
+ * 14 mm on, and go; a LinePixelLengthIn300dpi above their length keeps them. */
 QM_API int32_t FormLinesRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Page repair ---- */
