@@ -106,4 +106,19 @@ TEST(MultiCropFit, FindsPapersOnABackingThatIsBrightOrInShadow)
                     EXPECT_LT(FarthestCorner(documents[i].range, papers[i], nDpi), 2) << "paper " << i;
             }
 }
+
+// A4 in the corner of a glass as wide as Letter, where the backing shows only in a strip of 6 mm.
+TEST(MultiCropFit, TellsAStripOfBackingFromThePaperThatFillsItsSide)
+{
+    const PaperOnBed paper = {.dCentreX = 105, .dCentreY = 148.5, .dWidth = 210, .dHeight = 297, .szPage = "title.png"};
+    for (const int nBacking : {75, 95})
+        for (const int nShadow : {0, 20}) {
+            const Bed bed = {
+                216, 297, 100, Format::GRAY, nBacking, 2, {Strip(210, 0, 6, 297, nBacking - nShadow), paper}};
+            double dFarthest = 1000;
+            for (const Document &document : FindDocuments(RequestFor(ScanOfBed(bed))).documents)
+                dFarthest = FarthestCorner(document.range, paper, bed.nDpi);
+            EXPECT_LT(dFarthest, 2) << "on " << nBacking << ", darker by " << nShadow;
+        }
+}
 } // namespace

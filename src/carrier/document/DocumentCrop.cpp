@@ -179,13 +179,13 @@ int SearchBottom(DocumentSearch &work)
     return MSG_SUCCESS;
 }
 
-// Where paper looks like film, its end may not show, or is cleared together with the pattern or the seam that it
-// touches. Print then passes for it. But the document reaches as far as its sides do.
+// Where paper or a dark letterhead looks like film, the end may not show, or is cleared together with the pattern or
+// the seam that it touches. Print then passes for it. But the document reaches as far as its sides do.
 void SettleEnd(DocumentSearch &work, CDCBorder end)
 {
     constexpr int LEAST = 8;              // fewer rows may belong to a corner
     constexpr int NEAR_END_OF_SHEET = 12; // where marks are cleared
-    const int nBeyond = work.bSearched[end] && work.filmRange.bHidesPaper ? RowsBeyond(work, end) : 0;
+    const int nBeyond = work.bSearched[end] ? RowsBeyond(work, end) : 0;
     if (nBeyond < LEAST)
         return;
     SamplePoint &point = work.points[end];

@@ -1,5 +1,5 @@
 // Edges of the document that the searches miss, since they leave no marks in the edge map: those that lie at the
-// sheet's own edges, whose marks are cleared, and those of paper that looks like the film.
+// sheet's own edges, whose marks are cleared, and those of paper or dark print that looks like the film.
 #include "carrier/document/DocumentSearch.h"
 
 #include <array>
@@ -57,6 +57,16 @@ int RowsAlongSide(const DocumentSearch &work, CDCBorder side, CDCBorder end)
     }
     return nSeen;
 }
+
+// Where the marks along a side may be those of the sheet's own edge.
+bool IsBesideEdgeOfSheet(const DocumentSearch &work, CDCBorder side)
+{
+    constexpr int BESIDE = 12;
+    const SheetEdges sheet = EdgesOfSheet(work);
+    const SamplePoint corner = side == CDC_LEFT ? sheet.left : sheet.right, point = work.points[side];
+    const int xOfSheet = corner.x - LineShift(work.slant.dSlope)(point.y - corner.y);
+    return (point.x - xOfSheet) * Inwards(side) < BESIDE;
+}
 } // namespace
 
 // People push the fold to the edge of the sheet, where film then stays between the halves, or print passes for the
@@ -85,8 +95,14 @@ std::optional<SamplePoint> FoldBeside(const DocumentSearch &work, CDCBorder side
     return {};
 }
 
+// A side beside the edge of the sheet counts only where both lie there and paper looks like the film: then it is better
+// to keep some film than to lose print.
 int RowsBeyond(const DocumentSearch &work, CDCBorder end)
 {
-    return std::max(RowsAlongSide(work, CDC_LEFT, end), RowsAlongSide(work, CDC_RIGHT, end));
+    const bool bLeftIsClear = !IsBesideEdgeOfSheet(work, CDC_LEFT);
+    const bool bRightIsClear = !IsBesideEdgeOfSheet(work, CDC_RIGHT);
+    const bool bBoth = work.filmRange.bHidesPaper && !bLeftIsClear && !bRightIsClear;
+    return std::max(bBoth || bLeftIsClear ? RowsAlongSide(work, CDC_LEFT, end) : 0,
+                    bBoth || bRightIsClear ? RowsAlongSide(work, CDC_RIGHT, end) : 0);
 }
 } // namespace carrier

@@ -56,9 +56,23 @@ Point OffsetAt(CDCBorder end, CDCBorder side, const PageGeometry &page, const Pe
     return {rear.x - front.x, rear.y - front.y};
 }
 
+// Whether the rear shows its right or bottom border from end to end. One that has left the scan is found at its rim.
+bool ShowsFarBorder(const PageGeometry &page, CDCBorder border)
+{
+    const CDCInfo &info = page.bank.info;
+    const auto Corner = [&](CDCBorder end, CDCBorder side) {
+        return CornerBetween(info.nBorderPos[end], info.nBorderPos[side], page.search.slant);
+    };
+    const SamplePoint last = Corner(CDC_BOTTOM, CDC_RIGHT);
+    const bool bInScan = border == CDC_RIGHT
+                             ? std::max(last.x, Corner(CDC_TOP, CDC_RIGHT).x) < info.SampleWidth - EDGE_REACH
+                             : std::max(last.y, Corner(CDC_BOTTOM, CDC_LEFT).y) < info.SampleHeight - EDGE_REACH;
+    return page.search.nSideFound[border] && bInScan;
+}
+
 // How far the rear lies from the mirrored front, by its top left corner. An offset of more than 0.4 inch is taken for
-// an error and counts as 0. So does one inwards of more than 0.16 inch, if the opposite corner shows less than half of
-// it: there a band of print as dark as the backing hides an edge of the sheet.
+// an error and counts as 0. So does one inwards of more than 0.16 inch, if the opposite border is seen to have moved by
+// less than half of it: there a band of print as dark as the backing hides an edge of the sheet.
 template <class Point, class AnySlant>
 Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
 {
@@ -73,7 +87,9 @@ Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const F
     Point opposite = offset;
     if (IsDoubtful(offset.x, frame.fScaleX) || IsDoubtful(offset.y, frame.fScaleY)) {
         SearchFarBorders(page);
-        opposite = OffsetAt(CDC_BOTTOM, CDC_RIGHT, page, mirrored, frame);
+        const Point seen = OffsetAt(CDC_BOTTOM, CDC_RIGHT, page, mirrored, frame);
+        opposite = {ShowsFarBorder(page, CDC_RIGHT) ? seen.x : offset.x,
+                    ShowsFarBorder(page, CDC_BOTTOM) ? seen.y : offset.y};
     }
     const auto Believed = [&](int nOffset, int nOpposite, float fScale) {
         const bool bEdgeHidden = IsDoubtful(nOffset, fScale) && 2 * std::abs(nOpposite) < nOffset;

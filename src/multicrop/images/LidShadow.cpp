@@ -4,7 +4,9 @@
 //
 // Print at the edge of a paper may be as dark, and must stay. But the shadow looks alike all along a side, and where no
 // paper lies it ends in backing. Such bare lines show its levels, and the other lines are in it as far as they have the
-// same. Where a paper fills a whole side there may be no bare line, and the shadow stays.
+// same. Where a paper fills a whole side there may be no bare line, but a strip of backing beside the paper, as with A4
+// on a glass that is as wide as Letter. It is dark all along the side, narrower than most printed bands, and shows the
+// levels too.
 #include "multicrop/images/Images.h"
 #include "multicrop/Logs.h"
 
@@ -25,15 +27,25 @@ class LidShadow
         : side(ofSide), m_scaled(images.scale_image, side), m_backing(*images.backing),
           m_nDpi(std::min(DpiAcross(images.resolution, side), TEST_DPI))
     {
-        int nBare = 0;
-        for (int n = 0; n < m_scaled.nLength; ++n)
-            if (DepthIfBare(n)) {
-                ++nBare;
-                for (int i = 0; i < MOST_PIXELS; ++i)
-                    m_usual[i] += Level(i, n);
+        std::array<int, MOST_PIXELS> lines = {}; // that show each level
+        const auto learnFrom = [&](int nAlong, int nDepth) {
+            for (int i = 0; i < nDepth; ++i) {
+                m_usual[i] += Level(i, nAlong);
+                ++lines[i];
             }
-        for (int &nLevel : m_usual)
-            nLevel = nBare > Clear() ? nLevel / nBare : m_backing.nPeak;
+        };
+        for (int n = 0; n < m_scaled.nLength; ++n)
+            if (DepthIfBare(n))
+                learnFrom(n, MOST_PIXELS);
+        if (lines[0] <= Clear()) {
+            m_usual = lines = {};
+            for (int n = 0; n < m_scaled.nLength; ++n)
+                learnFrom(n, StripBesidePaper(n));
+            if (lines[0] <= m_scaled.nLength * 3 / 4)
+                lines = {};
+        }
+        for (int i = 0; i < MOST_PIXELS; ++i)
+            m_usual[i] = lines[i] > 0 ? m_usual[i] / lines[i] : m_backing.nPeak;
     }
 
     const Side side;
@@ -78,6 +90,16 @@ class LidShadow
         return DepthToBacking(nAlong - 1) && DepthToBacking(nAlong + 1) ? DepthToBacking(nAlong) : std::nullopt;
     }
 
+    // The dark pixels of a line, if they may be a strip of backing.
+    int StripBesidePaper(int nAlong) const
+    {
+        const int nWidest = Pixels(m_nDpi, 8);
+        int nWidth = 0;
+        while (nWidth <= nWidest && IsDark(Level(nWidth, nAlong)))
+            ++nWidth;
+        return nWidth >= Clear() && nWidth <= nWidest ? nWidth : 0;
+    }
+
     int DepthAlike(int nAlong) const
     {
         constexpr int ALIKE = 10;
@@ -91,7 +113,7 @@ class LidShadow
     const SideView m_scaled;
     const Backing m_backing;
     const int m_nDpi;
-    std::array<int, MOST_PIXELS> m_usual = {}; // the mean levels of the bare lines
+    std::array<int, MOST_PIXELS> m_usual = {}; // the mean levels of the lines that show them
 };
 
 void Fill(const Page &image, const Box &box, int nLevel)

@@ -403,3 +403,23 @@ TEST_P(CropRun, FollowsARearThatLiesApartButNotABandThatHidesItsEdge)
         EXPECT_GT(cropped.At(cropped.Width() - 12, cropped.Height() - 12).Level(), 220);
     }
 }
+
+TEST_P(CropRun, FollowsARearThatHasPartlyLeftTheScan)
+{
+    constexpr int APART = DPI / 4, MARGIN = 20;
+    DrawnPage front = ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.nMargin = MARGIN}));
+    front.ni.InImage.ScanType = DUPLEX;
+    const int nWidth = front.Width(), nHeight = front.Height();
+    for (const bool bSideways : {false, true}) {
+        SCOPED_TRACE(bSideways);
+        const int dx = bSideways ? APART : 0, dy = bSideways ? 0 : APART;
+        DrawnPage rear = front;
+        rear.Fill(0, 0, nWidth, nHeight, 20).AddNoise(4).ni.InImage.CurPages = 2;
+        CopyPixels(front.View().Region(0, 0, nWidth - dx, nHeight - dy),
+                   rear.View().Region(dx, dy, nWidth - dx, nHeight - dy));
+        ASSERT_EQ(Crop(front).outcome, SUCCESS);
+        const DrawnPage cropped = Crop(rear).page;
+        EXPECT_GT(cropped.At(12, 12).Level(), 220);
+        EXPECT_LT(cropped.At(DPI / 2, DPI / 2).Level(), 20);
+    }
+}

@@ -89,11 +89,19 @@ TEST_F(CarrierSheetCrop, FindsADocumentAnywhereBetweenThePatternAndTheSeamWhereA
         }
 }
 
-TEST_F(CarrierSheetCrop, KeepsADarkLetterheadBelowAGap)
+TEST_F(CarrierSheetCrop, KeepsADarkLetterheadWhereverTheDocumentLies)
 {
-    DrawnPage scan = InSheet(Document().Fill(0, 0, WIDTH, 60, 70), {.dDocumentTop = 0.8}, {.backing = 90});
-    scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
-    EXPECT_NEAR(Crop(scan).page.Height(), HEIGHT, 15);
+    constexpr struct {
+        int nBacking, nLetterhead;
+        double dTop;
+    } CASES[] = {{90, 70, 0.8}, {90, 70, 0}, {50, 24, 0.8}, {50, 24, 0}};
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(testing::Message() << "backing " << c.nBacking << ", " << c.dTop << " inches below the pattern");
+        DrawnPage scan =
+            InSheet(Document().Fill(0, 0, WIDTH, 60, c.nLetterhead), {.dDocumentTop = c.dTop}, {.backing = c.nBacking});
+        scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+        EXPECT_NEAR(Crop(scan).page.Height(), HEIGHT, 15);
+    }
 }
 
 TEST_F(CarrierSheetCrop, FindsTheSheetWhereItsFilmHardlyShows)
