@@ -4,7 +4,7 @@
 //
 // Papers half an inch apart on a black backing come out within 1 mm, and from some 800 pixels of length within 0.3
 // degrees. Nearer ones may take in an edge of their neighbour or count as one. On a gray backing several documents lose
-// up to 2 mm at the top and bottom. Backings from level 61 to 71 are not taken for dark.
+// up to 2 mm at the top and bottom. Backings from level 61 to 70 are not taken for dark.
 #include "multicrop/Analysis.h"
 
 #include "image/DebugImage.h"

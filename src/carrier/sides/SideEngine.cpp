@@ -453,7 +453,7 @@ CDCContResult QMCarrierSheet_2D(const CDCSSettings &sheet, const CDCContSettings
     const int nMessage = scope.Out(Analyse(work));
     CDCContResult &result = work.result;
     result.nMessage = nMessage;
-    if (settings.IsPageMode)
+    if (settings.IsPageMode || work.bank.in.IsPageMode) // the engine takes fine pages whole, unasked
         result.nRequestLines = 0;
     if (nMessage < MSG_SUCCESS)
         return {nMessage, result.nBadPixels, result.fSkewedAngle, 0, {}};

@@ -236,6 +236,19 @@ TEST_P(CropRun, MeasuresTheBackingOnceUnlessThePageNumberFallsBack)
     EXPECT_NEAR(backingAfter(40, 2), 40, 1);
 }
 
+TEST_P(CropRun, AsksForNoFollowingLinesOfPagesTooFineToUseThem)
+{
+    for (const int nDpi : {400, 600}) {
+        constexpr int MARGIN = 60, BEYOND = 40; // so far the lowest corner reaches into the lines after the page
+        DrawnPage scan =
+            ToBeCropped(ScanOf(MarkedSheet(4 * nDpi, 4 * nDpi, Format::GRAY, nDpi), {.dAngle = 3, .nMargin = MARGIN}));
+        scan.ni.InImage.Line -= MARGIN + BEYOND;
+        std::int32_t lLines = -1;
+        EXPECT_EQ(DeskewCropCont(scan.data(), nullptr, &scan.ni, nullptr, nullptr, &lLines), 0);
+        EXPECT_EQ(lLines > 0, nDpi == 400) << lLines;
+    }
+}
+
 TEST_P(CropRun, HandsOutOnlyThePageThatWaits)
 {
     const DrawnPage front = PageOfRun(3, 1, DUPLEX), rear = PageOfRun(-3, 2, DUPLEX);
