@@ -371,10 +371,10 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 
 /* Finds the sheet on a scan, sets it straight and cuts it out.
  *   takes     gray or colour of 50 dpi or more, with some backing above the sheet; make black and white gray first
- *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin, which comes in steps of 1/100 inch, a negative one a
- *             step smaller; EdgeCleanup for dark borders, which EDGE_AUTOMODE paints over as deep as Edge says (all 0:
- *             as the setting EdgeCleanup says). Gray.BackgroundColor, or Color.BackgroundColorR, G and B, fill what
- *             lies outside the scan
+ *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin, in steps of 1/100 inch (a negative one cuts off one
+ *             step less than it says); EdgeCleanup for dark borders, which EDGE_AUTOMODE paints over as deep as Edge
+ *             says (all 0: as the setting EdgeCleanup says). Gray.BackgroundColor, or Color.BackgroundColorR, G and B,
+ *             fill what lies outside the scan
  *   *pDes     best null, as the page may be larger than the scan. It comes packed, in the size OutImage.ImageWidth x
  *             ImageHeight. Gray stays gray, and colour gets the layout of OutImage.OutMode
  *   pDocInfo  may be null; gets the skew
@@ -392,9 +392,9 @@ QM_API int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocI
 /* DeskewCrop in two calls, for a sheet feeder whose pages follow one another in one stream of lines: a skewed sheet
  * reaches into the lines after its page. JpegCropCont is easier to use, also for raw pages.
  * This one analyses a page. It writes the size to expect, pDocInfo and, into *plSrcRequestLines, how many of the
- * following lines the sheet's lowest corner needs. It does not touch *pDes. The read-out must come next, with no other
- * crop of any thread between them. Null for both pSrc and pDes ends the run; pNi and plSrcRequestLines are needed even
- * then. */
+ * following lines the sheet's lowest corner needs; above 400 dpi none. It does not touch *pDes. The read-out must come
+ * next, with no other crop of any thread between them. Null for both pSrc and pDes ends the run; pNi and
+ * plSrcRequestLines are needed even then. */
 QM_API int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus,
                               int32_t *plSrcRequestLines);
 
@@ -569,8 +569,8 @@ QM_API int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 /* Cleans the edges of a page: first a card is cut out, then either dark borders go, or corners and bands are filled.
  *   takes     the region of a gray or colour page, for EDGE_FIXMODE also of a black-and-white one
  *   asks      OutImage.EdgeCleanup; InImage.BackgroundColor, the level of the backing; Edge, how deep borders are (0.02
- *             to 0.5 inch; all four 0: any depth), while one that ends in paper up to 3 mm deeper goes as well;
- *             EdgeAutoModeFactor, -10 to 10, to make less or more count as dark
+ *             to 0.5 inch, and those up to 3 mm deeper go as well; all four 0: any depth); EdgeAutoModeFactor, -10 to
+ *             10, to make less or more count as dark
  *   *pDes     the page, packed, in the size OutImage.ImageWidth x ImageHeight; left alone where no mode does anything
  *   status    SS_NOTHINGFOUND when the last step left the page as it was
  * A page in which no identity card is found stays whole, with status 0. The rear of a DUPLEX card comes out in the size
@@ -926,8 +926,8 @@ QM_API int32_t JpegCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, ui
  *             for 8 mm. 0 is a length, not a default
  *   *pDes     the page, with the size and BytesPerLine of the source; a new block has room for twelve such pages
  *   errors    ERR_ENGINE with SS_ILLEGALDATA: BytesPerLine, LineTypeBeRemoved or the length is out of range
- * The bars of barcodes stay, up to 50 mm long. WARNING: where a frame or a line joins them they count as lines from
- * 14 mm on, and go; a LinePixelLengthIn300dpi above their length keeps them. */
+ * The bars of barcodes stay, up to 50 mm long. WARNING: where a frame or a line touches them they go like other lines,
+ * unless LinePixelLengthIn300dpi is above their length. */
 QM_API int32_t FormLinesRemoval(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Page repair ---- */
