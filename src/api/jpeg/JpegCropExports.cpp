@@ -254,6 +254,8 @@ Outcome SendInPlace(const Call &call, OutputCall output, JpegCropRecord &record)
     const ConstPage source = SourcePage(call.pSrc, call.ni);
     const NIOUTIMAGE &out = call.ni.OutImage;
     std::uint8_t *pMade = MakeBuffer<std::uint8_t>(source.Extent()).release(); // into null it might come in parts
+    if (!pMade)
+        return NO_MEMORY;
     output.pDes = &pMade;
     const Outcome outcome = jpgQMJpegCropStrip(output, record, call.plDesStripHeight);
     const Buffer<std::uint8_t> made(pMade);
