@@ -747,7 +747,7 @@ QM_API int32_t AdvColorKeep(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, vo
  *             0: with the level of a white backing a single line of print counts as blank
  *   asks      OutImage.BlankThreshold, 0 to 100, usually 50: the higher, the fainter and smaller the print that counts,
  *             and near 100 the grain of the paper too. Or OutImage.RefBlankSize: blank is what takes fewer bytes in
- *             Group 4
+ *             Group 4. A photo, or paper shaded like one, must also do so when cut between its dark and light tones
  *   writes    InImage.BackgroundColor (0 for 60 and less, 255 from 180 on); the page's size into OutImage
  * ERR_FAILURE: the page cannot be judged, as one of a single gray. Keep it. */
 QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved,

@@ -88,6 +88,7 @@ TEST(BlankBySize, APhotoIsNotBlankWhenOneOfItsTonesPassesForPaper)
         {"dark paper", 70, 70, 80, BLANK},
         {"light paper on its backing", 50, 200, 225, BLANK},
         {"photo of dark tones", 60, 60, 160, NOT_BLANK},
+        {"photo without light tones", 40, 40, 76, NOT_BLANK},
         {"photo of all tones", 45, 45, 240, NOT_BLANK},
         {"photo of light tones", 140, 150, 250, NOT_BLANK},
     };
@@ -97,6 +98,15 @@ TEST(BlankBySize, APhotoIsNotBlankWhenOneOfItsTonesPassesForPaper)
             page.Fill(x, 0, 1, 400, c.nFrom + (c.nTo - c.nFrom) * (x - 300) / 300);
         EXPECT_EQ(statistics2(page.AddNoise(3).View(), 200, 400 / 8 + 256), c.verdict) << c.szName;
     }
+}
+
+TEST(BlankBySize, ALargerReferenceLetsNoPhotoPassThatTurnsAllBlack)
+{
+    DrawnPage page(600, 1200);
+    for (int x = 0; x < 600; ++x)
+        page.Fill(x, 0, 1, 1200, x < 400 ? x * 110 / 400 : 70 + (x - 400) * 40 / 200);
+    EXPECT_EQ(BinaryThreshold(page.AddNoise(3).View()), 128);
+    EXPECT_EQ(statistics2(page.View(), 200, 600), NOT_BLANK);
 }
 
 TEST(BlankBySize, LeavesItsTracesInTheDebugFolder)

@@ -1,8 +1,9 @@
 // Blank by size: a page is blank when its Group 4 file would be smaller than the caller's reference. The code bits are
 // counted, not written, and the count stops once the file is too large. A gray page is first thresholded where its
 // histogram flattens out below the paper's peak, at 128 at most. Print lighter than that adds nothing to the size, and
-// dark specks add to it as print does. A photo can turn all white by that, when a dark tone passes for paper or there
-// is none. So a page with the tones of a photo must also be blank when it is cut between its dark and its light ones.
+// dark specks add to it as print does. A photo can turn all white or all black by that, when a dark tone passes for
+// paper or there is none, and so can a full page on a black backing. So a page with the tones of a photo must also be
+// blank when it is cut between its dark and its light ones, however large the reference.
 #include "analysis/blank/size/BySize.h"
 
 #include "analysis/blank/Converters.h"
@@ -62,7 +63,7 @@ bool HasTonesOfPhoto(LevelCounts counts)
     const std::int64_t llPage = pixels();
     for (int nTone = 0; nTone < 2; ++nTone) {
         const auto nLevel = int(std::ranges::max_element(counts) - counts.begin());
-        const int nReach = std::max(nLevel / 8, 10); // shading and grain
+        const int nReach = std::max(nLevel / 8, 6); // shading and grain
         const int nFrom = std::max(nLevel - nReach, 0), nEnd = std::min(nLevel + nReach + 1, 256);
         std::fill(counts.begin() + nFrom, counts.begin() + nEnd, 0);
     }
