@@ -91,6 +91,18 @@ TEST(FormLines, GoAndBarcodesStay)
     }
 }
 
+TEST(FormLines, GoFromBetweenTwoBarcodes)
+{
+    RuledForm form(180, 26);
+    DrawBarcode(form, 5, 4, 0.25, 18);
+    DrawBarcode(form, 130, 4, 0.25, 18);
+    for (int i = 0; i < 4; ++i) // as long as the bars
+        form.Stroke(75 + 6 * i, 4, 75 + 6 * i, 22, 0.3, UPRIGHT);
+    const DrawnPage result = Cleaned(form.Page());
+    EXPECT_EQ(form.ShareLeft(result.View(), WRITING), 1);
+    EXPECT_EQ(form.ShareLeft(result.View(), UPRIGHT), 0);
+}
+
 // Each page also has a plain line at its foot, which must go whatever became of the object before it.
 TEST(FormLines, OfEveryKindOfObjectGoOrStay)
 {
@@ -109,18 +121,20 @@ TEST(FormLines, OfEveryKindOfObjectGoOrStay)
         {"four lying lines", [](RuledForm &f) { f.Table(10, 5, 1, 45, 3, 2.5); }, 1},
         {"a black box between rules", [](RuledForm &f) { f.Table(5, 10, 1, 70, 1, 6).Stroke(39, 13, 40, 13, 6); },
          0.05},
-        {"an open comb",
+        {"an open comb with some bold teeth",
          [](RuledForm &f) {
              for (int i = 0; i < 28; ++i)
-                 f.Stroke(5 + 2.5 * i, 10, 5 + 2.5 * i, 40, 0.3, UPRIGHT);
+                 f.Stroke(5 + 2.5 * i, 10, 5 + 2.5 * i, 40, i % 5 == 0 ? 0.7 : 0.3, UPRIGHT);
          },
          0},
-        {"free lines between columns of figures",
+        {"free lines, some of them bold, between columns of figures",
          [](RuledForm &f) {
-             for (int i = 0; i < 60; ++i) {
-                 if (i % 7 == 0)
-                     f.Stroke(5 + i, 10, 5 + i, 40, 0.3, UPRIGHT);
-                 for (double y = 11; i % 7 != 0 && y < 40; y += 4)
+             for (int i = 0; i < 70; ++i) {
+                 const int nPlace = i % 15;
+                 const bool bLine = nPlace == 0 || nPlace == 4 || nPlace == 9;
+                 if (bLine)
+                     f.Stroke(5 + i, 10, 5 + i, 40, nPlace == 0 ? 0.7 : 0.3, UPRIGHT);
+                 for (double y = 11; !bLine && y < 40; y += 4)
                      f.Stroke(5 + i, y, 5 + i, y + 2.5, 0.3);
              }
          },

@@ -40,7 +40,8 @@ bool Covers(const FLRSegment &segment, const FLRSegment &other, double &dOverlap
     return dOverlap >= dLength && dOverlap >= dProjected;
 }
 
-// No further apart than the first is long.
+// No further apart than the first is long. So two barcodes in a row are two groups, and lines that stand between them
+// do not pass for bars.
 bool AreNear(const WTBox &a, const WTBox &b)
 {
     const int iReach = std::max(a.iRight - a.iLeft, a.iBottom - a.iTop);
