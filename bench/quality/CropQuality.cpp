@@ -1,6 +1,7 @@
-// How often crops go wrong: simulated fed sheets and flatbeds with known truth, in groups by backing. A checksum in the
-// tests tells that a change moves some page; the shares printed here tell whether that is for the better. Only exports
-// are called, those that measure without making an image, and the same seed draws the same scans for every library.
+// How often crops go wrong: simulated fed sheets and flatbeds with known truth, in groups by backing and difficulty. A
+// checksum in the tests tells that a change moves some page; the shares printed here tell whether that is for the
+// better. Only exports are called, where possible the one that measures without making an image, and the same seed
+// draws the same scans for every library.
 #include "quality/RandomBeds.h"
 
 #include <algorithm>
@@ -27,7 +28,8 @@ Prints for each group of N simulated scans (400) the share on which
   paper is lost, more than 2 mm deep, printed or not
   backing is kept, more than 2 mm wide
   a document stays askew, by more than half a degree
-and saves the five worst of each group in the folder, with the crops in red.
+and saves the five worst of each group in the folder, with the crops in red. Rears and folded pages are cropped for it
+and judged by their edges alone, not by print and skew; the folder gets the results.
 
 LD_LIBRARY_PATH=BUILD crop-quality measures the library of another build on the same scans.
 )";
@@ -106,14 +108,12 @@ const std::vector<PixelPoint> &PrintOn(const PaperOnBed &paper)
     std::vector<PixelPoint> &print = prints[{paper.szPage, paper.nQuarterTurns}];
     if (!print.empty())
         return print;
-    const PaperOnBed clean = {.dCentreX = paper.dWidth / 2,
-                              .dCentreY = paper.dHeight / 2,
-                              .dWidth = paper.dWidth,
-                              .dHeight = paper.dHeight,
-                              .colour = 255,
-                              .szPage = paper.szPage,
-                              .nQuarterTurns = paper.nQuarterTurns};
-    const DrawnPage scan = ScanOfBed({paper.dWidth, paper.dHeight, 127, Format::GRAY, 255, 0, {clean}});
+    const DrawnPage scan = Flat({.dWidth = paper.dWidth,
+                                 .dHeight = paper.dHeight,
+                                 .colour = 255,
+                                 .szPage = paper.szPage,
+                                 .nQuarterTurns = paper.nQuarterTurns},
+                                127);
     for (int y = 0; y < scan.Height(); ++y) {
         const auto isPrint = [&](int x) { return scan.At(x, y).Level() < 170; };
         int nFirst = 0, nLast = scan.Width() - 1;
@@ -157,6 +157,54 @@ Faults FaultsOf(const Bed &bed, const std::vector<Frame> &crops)
     return faults;
 }
 
+// Crops the front and then the rear, as drivers do, and gives the rear's page. A folded page comes whole with the rear.
+DrawnPage CropRear(const std::vector<RandomScan> &sides, bool bFolded)
+{
+    DrawnPage page;
+    NIDATA ni = {};
+    for (const RandomScan &side : sides) {
+        ni = RecordOf(side.scan, false);
+        ni.InImage.ScanType = DUPLEX;
+        ni.InImage.CurPages = std::uint16_t(&side - &sides[0] + 1);
+        ni.OutImage.Merge2Side = bFolded ? MERGE_SIDES : 0;
+        Result result;
+        std::int32_t lStatus = 0;
+        const bool bCropped = DeskewCrop(side.scan.data(), &result.pDes, &ni, nullptr, &lStatus) == 0 && result.pDes;
+        page = bCropped ? DrawnPage(result.View(ni, Format::RGB), side.bed.nDpi) : DrawnPage();
+    }
+    std::int32_t lLines = 0;
+    DeskewCropCont(nullptr, nullptr, &ni, nullptr, nullptr, &lLines); // ends the run
+    return page;
+}
+
+// By the marks on a page that should have this size in millimetres. What is amiss at a fold counts too.
+Faults FaultsOfPage(const DrawnPage &page, double dWidth, double dHeight)
+{
+    int xFirst = page.Width(), xLast = -1, yFirst = page.Height(), yLast = -1;
+    for (int y = 0; y < page.Height(); ++y)
+        for (int x = 0; x < page.Width(); ++x)
+            if (const Colour colour = page.At(x, y); std::min(colour.byRed, colour.byBlue) > colour.byGreen + 120) {
+                xFirst = std::min(xFirst, x);
+                xLast = std::max(xLast, x);
+                yFirst = std::min(yFirst, y);
+                yLast = std::max(yLast, y);
+            }
+    Faults faults = {.bMiscounted = xLast < 0};
+    const auto compare = [&](int nPixels, double dMillimetres) {
+        const double dTooMuch = nPixels * 25.4 / page.ni.InImage.XRes - dMillimetres;
+        faults.dBacking = std::max(faults.dBacking, dTooMuch);
+        faults.dPaper = std::max(faults.dPaper, -dTooMuch);
+    };
+    constexpr double INSET = MARK_INSET - MARK_SIZE / 2;
+    compare(xFirst, INSET);
+    compare(xLast - xFirst, dWidth - 2 * INSET);
+    compare(page.Width() - 1 - xLast, INSET);
+    compare(yFirst, INSET);
+    compare(yLast - yFirst, dHeight - 2 * INSET);
+    compare(page.Height() - 1 - yLast, INSET);
+    return faults;
+}
+
 void Save(const std::string &file, const DrawnPage &scan, const std::vector<Frame> &crops)
 {
     DrawnPage picture = scan.As(Format::RGB);
@@ -166,6 +214,24 @@ void Save(const std::string &file, const DrawnPage &scan, const std::vector<Fram
                                            crop.At(0, d * crop.dHeight), crop.At(crop.dWidth, d * crop.dHeight)})
                 picture.Fill(int(point.x) - 1, int(point.y) - 1, 3, 3, {255, 0, 0});
     stbi_write_jpg(file.c_str(), picture.Width(), picture.Height(), 3, picture.data(), 80);
+}
+
+// Saves the scan with the crops in red, or the page that came with a rear, where a file is named.
+Faults Try(const BedGroup &group, unsigned unSeed, const std::string &file = "")
+{
+    const std::vector<RandomScan> sides = RandomScans(group, unSeed);
+    const auto &[bed, scan] = sides[0];
+    if (sides.size() > 1) {
+        const bool bFolded = group.scene == Scene::FOLDED;
+        const DrawnPage page = CropRear(sides, bFolded);
+        if (!file.empty())
+            Save(file, page, {});
+        return FaultsOfPage(page, bed.papers[0].dWidth * (bFolded ? 2 : 1), bed.papers[0].dHeight);
+    }
+    const std::vector<Frame> crops = CropsOf(scan, group.IsFlatbed());
+    if (!file.empty())
+        Save(file, scan, crops);
+    return FaultsOf(bed, crops);
 }
 
 struct Options {
@@ -190,11 +256,8 @@ std::span<Faults> Measure(const Options &options)
         if (fork() != 0)
             continue;
         InitializeLib(nullptr);
-        for (int i = nProcess; i < nScans; i += nProcesses) {
-            const BedGroup &group = GROUPS[i / options.nPages];
-            const Bed bed = RandomBed(group, options.SeedOf(i));
-            all[i] = FaultsOf(bed, CropsOf(ScanOfBed(bed), group.bFlatbed));
-        }
+        for (int i = nProcess; i < nScans; i += nProcesses)
+            all[i] = Try(GROUPS[i / options.nPages], options.SeedOf(i));
         _exit(0);
     }
     while (wait(nullptr) > 0)
@@ -208,11 +271,9 @@ void SaveWorst(const Options &options, int nGroup, std::span<const Faults> group
     std::iota(pages.begin(), pages.end(), 0);
     std::ranges::sort(pages, std::greater(), [&](int nPage) { return group[nPage].Weight(); });
     pages.resize(std::min<std::size_t>(pages.size(), 5));
-    for (const int nPage : pages) {
-        const DrawnPage scan = ScanOfBed(RandomBed(GROUPS[nGroup], options.SeedOf(nGroup * options.nPages + nPage)));
-        Save(options.folder + "/" + GROUPS[nGroup].szName + " " + std::to_string(nPage) + ".jpg", scan,
-             CropsOf(scan, GROUPS[nGroup].bFlatbed));
-    }
+    for (const int nPage : pages)
+        Try(GROUPS[nGroup], options.SeedOf(nGroup * options.nPages + nPage),
+            options.folder + "/" + GROUPS[nGroup].szName + " " + std::to_string(nPage) + ".jpg");
 }
 } // namespace
 

@@ -52,6 +52,17 @@ class Surface
 
     Colour At(double u, double v, double dInside) const
     {
+        const Colour lit = LitAt(u, v, dInside);
+        const double dIntoShade = m_paper.dBinding - m_paper.dWidth / 2 - u;
+        if (m_paper.dBinding == 0 || dIntoShade <= 0)
+            return lit;
+        const double dDepth = dIntoShade / m_paper.dBinding, dLight = 1 - 0.85 * dDepth * dDepth;
+        return {int(lit.byRed * dLight), int(lit.byGreen * dLight), int(lit.byBlue * dLight)};
+    }
+
+  private:
+    Colour LitAt(double u, double v, double dInside) const
+    {
         const Colour &paper = m_paper.colour;
         if (m_paper.dFolded > 0 && std::max(m_paper.dWidth / 2 - u, m_paper.dHeight / 2 + v) < m_paper.dFolded)
             return {paper.byRed * 15 / 16, paper.byGreen * 15 / 16, paper.byBlue * 15 / 16}; // the corner's rear
@@ -60,7 +71,6 @@ class Surface
         return m_paper.bPrinted && dInside > 8 && int(v + m_paper.dHeight) % 6 == 0 ? Colour(60) : paper;
     }
 
-  private:
     // For shares of width and height. A lens sees a spot, not a point.
     Colour PrintAt(double x, double y) const
     {
@@ -179,13 +189,15 @@ void ShiftColours(DrawnPage &scan, double dRows)
         }
 }
 
-// Lighter than the backing and darker than paper.
-void AddStreak(DrawnPage &scan, int x)
+// Before the papers are laid, which keep it off themselves.
+void AddLidShadow(DrawnPage &scan, const Bed &bed)
 {
+    const double dReach = bed.dLidShadow * bed.nDpi / 25.4;
     for (int y = 0; y < scan.Height(); ++y)
-        for (const int nColumn : {x, x + 1}) {
-            const Colour colour = scan.At(nColumn, y);
-            scan.Set(nColumn, y, {(colour.byRed + 100) / 2, (colour.byGreen + 100) / 2, (colour.byBlue + 100) / 2});
+        for (int x = 0; x < scan.Width(); ++x) {
+            const int nFromBorder = std::min({x, y, scan.Width() - 1 - x, scan.Height() - 1 - y});
+            if (nFromBorder < dReach)
+                scan.Set(x, y, int(bed.nBacking * (1 - bed.dLidShade * (1 - nFromBorder / dReach))));
         }
 }
 } // namespace
@@ -195,14 +207,16 @@ DrawnPage ScanOfBed(const Bed &bed)
     const double dPixel = 25.4 / bed.nDpi;
     const Format format = bed.format == Format::BW ? Format::GRAY : bed.format;
     DrawnPage scan(int(bed.dWidth / dPixel), int(bed.dHeight / dPixel), format, bed.nBacking, bed.nDpi);
+    if (bed.dLidShadow > 0)
+        AddLidShadow(scan, bed);
     for (const PaperOnBed &paper : bed.papers)
         Lay(scan, paper, dPixel, bed.dShadow);
     if (bed.dFallOff > 0)
         AddFallOff(scan, bed.dFallOff);
     if (bed.dColourShift > 0)
         ShiftColours(scan, bed.dColourShift);
-    for (const int nStreak : bed.streaks)
-        AddStreak(scan, int(nStreak / dPixel));
+    for (const Streak &streak : bed.streaks)
+        AddStreak(scan, streak);
     if (bed.nNoise > 0)
         scan.AddNoise(bed.nNoise);
     if (bed.format == Format::BW) {
@@ -212,6 +226,20 @@ DrawnPage ScanOfBed(const Bed &bed)
     scan.ni.InImage.ScanType = 0;
     scan.ni.InImage.BackgroundColor = std::uint8_t(bed.nBacking);
     return scan;
+}
+
+void AddStreak(DrawnPage &scan, const Streak &streak)
+{
+    const int xFirst = int(streak.dFromLeft / (25.4 / scan.ni.InImage.XRes));
+    for (int i = 0; i < streak.nColumns; ++i) {
+        const double dFromMiddle = (2 * i + 1.0) / streak.nColumns - 1;
+        const double dCover = streak.dCover * (streak.bSoft ? 1 - dFromMiddle * dFromMiddle : 1);
+        const auto mix = [&](int nLevel) { return int(nLevel + (streak.nLevel - nLevel) * dCover); };
+        for (int y = 0; y < scan.Height(); ++y) {
+            const Colour colour = scan.At(xFirst + i, y);
+            scan.Set(xFirst + i, y, {mix(colour.byRed), mix(colour.byGreen), mix(colour.byBlue)});
+        }
+    }
 }
 
 PixelPoint PlaceOnScan(const Bed &bed, const PaperOnBed &paper, double dRight, double dDown)

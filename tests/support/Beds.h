@@ -20,6 +20,16 @@ struct PaperOnBed {
     double dTorn = 0;             // gone at the bottom left at most, and less and less to the right
     double dFolded = 0;           // from each edge at the top right corner, which lies on the print
     bool bPunched = false;        // two holes of 6 mm, 12 mm from the left edge and 80 mm apart
+    double dBinding = 0;          // how far the shade reaches in from the left edge, where the page is bound
+};
+
+// What a speck of dirt on the glass leaves on the whole scan.
+struct Streak {
+    double dFromLeft; // millimetres
+    int nColumns = 2; // of pixels
+    int nLevel = 100;
+    double dCover = 0.5; // share of the light that is the speck's
+    bool bSoft = false;  // less and less to both sides
 };
 
 struct Bed {
@@ -29,14 +39,18 @@ struct Bed {
     int nBacking = 18, nNoise = 3;
     std::vector<PaperOnBed> papers = {};
 
-    double dShadow = 0;            // how far the papers' soft shadow falls to the right and down
-    double dFallOff = 0;           // share of the light that the ends of the lamp lack
-    double dColourShift = 0;       // rows by which red lies too high and blue too low
-    std::vector<int> streaks = {}; // where dirt on the glass stands, from the left
+    double dShadow = 0;      // how far the papers' soft shadow falls to the right and down
+    double dFallOff = 0;     // share of the light that the ends of the lamp lack
+    double dColourShift = 0; // rows by which red lies too high and blue too low
+    std::vector<Streak> streaks = {};
+    double dLidShadow = 0; // how far the lid's soft shadow on the backing reaches in from the borders
+    double dLidShade = 0;  // share of the light that it takes there
 };
 
 // Later papers lie on top. The record is that of a flatbed, with the level of the backing.
 DrawnPage ScanOfBed(const Bed &bed);
+
+void AddStreak(DrawnPage &scan, const Streak &streak);
 
 struct PixelPoint {
     double x, y; // pixels

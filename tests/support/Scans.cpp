@@ -55,7 +55,7 @@ const struct {
      {.nDpi = 600, .format = BW, .nBacking = 19}},
     {"streaks-gray",
      {.dWidth = 120, .dHeight = 170, .dAngle = -0.4, .colour = 205, .szPage = "book.png"},
-     {.nDpi = 200, .nBacking = 34, .dFallOff = 0.1, .streaks = {25, 60}}},
+     {.nDpi = 200, .nBacking = 34, .dFallOff = 0.1, .streaks = {{25}, {60}}}},
     {"white-backing-gray",
      {.dWidth = 210, .dHeight = 148, .dAngle = 1.5, .colour = 235, .szPage = "form.png"},
      {.nDpi = 200, .nBacking = 238, .dShadow = 2}},
