@@ -22,15 +22,16 @@ Outcome Destination::Make(int nWidth, int nHeight, Format format, int nBytesPerL
     // In place in memory that is not ours: the host's allocator may not know it and must not be asked. For a block of
     // ours the real size decides, below.
     if (page.pPixels == m_source.pPixels && FitsSource() && !SizeOfBlock(page.pPixels, false))
-        return MakeForCopyBack(unSize);
+        return MakeOverSource(unSize);
     if (const std::optional<std::size_t> blockSize = SizeOfBlock(page.pPixels, m_room == Room::RESIZED)) {
-        const bool bHoldsSource = std::uintptr_t(m_source.pPixels) - std::uintptr_t(page.pPixels) < *blockSize;
+        const bool bHoldsSource =
+            !m_bSpent && std::uintptr_t(m_source.pPixels) - std::uintptr_t(page.pPixels) < *blockSize;
         if (page.Extent() > *blockSize)
             return bHoldsSource ? MakeOwnBlock(unSize) : Enlarge(unSize);
-        return bHoldsSource ? MakeForCopyBack(unSize) : SUCCESS;
+        return bHoldsSource ? MakeOverSource(unSize) : SUCCESS;
     }
     if (Overlap(page, m_source))
-        return FitsSource() ? MakeForCopyBack(unSize) : BAD_DATA;
+        return FitsSource() ? MakeOverSource(unSize) : BAD_DATA;
     WriteEveryPage(page.pPixels, page.Extent());
     return SUCCESS;
 }
@@ -54,9 +55,11 @@ Outcome Destination::MakeOwnBlock(std::uint64_t unSize)
     return SUCCESS;
 }
 
-Outcome Destination::MakeForCopyBack(std::uint64_t unSize)
+Outcome Destination::MakeOverSource(std::uint64_t unSize)
 {
     WriteEveryPage(page.pPixels, page.Extent());
+    if (m_bSpent)
+        return SUCCESS;
     const Outcome made = MakeOwnBlock(unSize);
     m_bCopyBack = !made.Failed();
     return made;
@@ -84,17 +87,27 @@ void Destination::HandOver()
     }
 }
 
-Outcome HandOverCopy(std::uint8_t **pDes, const ConstPage &page, Room room)
+namespace
 {
-    if (*pDes == page.pPixels && page.IsPacked())
-        return SUCCESS;
-    Destination destination(pDes, page, room);
+Outcome Copy(const ConstPage &page, Destination destination)
+{
     const Outcome made = destination.Make(page.nWidth, page.nHeight, page.format);
     if (!made.Failed()) {
         CopyPixels(page, destination.page);
         destination.HandOver();
     }
     return made;
+}
+} // namespace
+
+Outcome HandOverCopy(std::uint8_t **pDes, const ConstPage &page, Room room)
+{
+    return *pDes == page.pPixels && page.IsPacked() ? SUCCESS : Copy(page, Destination(pDes, page, room));
+}
+
+Outcome HandOverResult(std::uint8_t **pDes, const ConstPage &result, const ConstPage &source)
+{
+    return Copy(result, Destination(pDes, source, Room::AS_GIVEN, SourceState::SPENT));
 }
 
 void ReplaceDestination(std::uint8_t **pDes, Buffer<std::uint8_t> result)

@@ -1,7 +1,8 @@
 // The one rule for *pDes, the place where a caller wants its result. What stands there is
 //   - null: a new block is made, and is the caller's once the result is complete;
-//   - the source itself: the result is made elsewhere and then copied there. One that is larger than the source's
-//     memory takes a new block in its place where the library can give the old one back, and is refused otherwise;
+//   - the source itself: the result is made elsewhere and then copied there, or written there at once where the source
+//     is no longer needed. One that is larger than the source's memory takes a new block in its place where the library
+//     can give the old one back, and is refused otherwise;
 //   - a block of ours: it is made larger where it must be;
 //   - a block of the allocator that the host has installed: the same through that allocator, with Room::RESIZED;
 //   - any other memory of the caller: taken to be large enough. If it is not, the fault comes before the work.
@@ -21,12 +22,17 @@
 // its size.
 enum class Room { AS_GIVEN, RESIZED };
 
+// A source that nothing is read from any more only tells how much room there is, and is written over at once.
+enum class SourceState { IN_USE, SPENT };
+
 class Destination
 {
   public:
-    // The source may be a region of the buffer that *pDes points to. Leave it out if nothing is read from it any more.
-    explicit Destination(std::uint8_t **pDes, const ConstPage &source = {}, Room room = Room::AS_GIVEN)
-        : m_pDes(pDes), m_source(source), m_room(room)
+    // The source may be a region of the buffer that *pDes points to. Without one, memory of the caller's own counts as
+    // large enough wherever it lies.
+    explicit Destination(std::uint8_t **pDes, const ConstPage &source = {}, Room room = Room::AS_GIVEN,
+                         SourceState state = SourceState::IN_USE)
+        : m_pDes(pDes), m_source(source), m_room(room), m_bSpent(state == SourceState::SPENT)
     {
     }
 
@@ -34,26 +40,30 @@ class Destination
     // without pixels, or ERR_BADVALUE with SS_ILLEGALDATA where a result does not fit in the place of its source.
     Outcome Make(int nWidth, int nHeight, Format format, int nBytesPerLine = 0);
 
-    Page page; // where the result is to be written: never over the source
+    Page page; // where the result is to be written: never over a source in use
 
-    // Without this call a new block is freed and the source stays whole. Afterwards the page is the one at *pDes.
+    // Without this call a new block is freed and a source in use stays whole. Afterwards the page is the one at *pDes.
     void HandOver();
 
   private:
     bool FitsSource() const;
     Outcome MakeOwnBlock(std::uint64_t unSize);
-    Outcome MakeForCopyBack(std::uint64_t unSize);
+    Outcome MakeOverSource(std::uint64_t unSize);
     Outcome Enlarge(std::uint64_t unSize);
 
     std::uint8_t **m_pDes;
     ConstPage m_source;
     Room m_room;
+    bool m_bSpent;
     Buffer<std::uint8_t> m_block;
     bool m_bCopyBack = false;
 };
 
 // A finished page, by the same rule. It may lie in *pDes itself.
 Outcome HandOverCopy(std::uint8_t **pDes, const ConstPage &page, Room room = Room::AS_GIVEN);
+
+// A finished result that lies elsewhere. *pDes may hold the source that it was made of.
+Outcome HandOverResult(std::uint8_t **pDes, const ConstPage &result, const ConstPage &source);
 
 // For a result that always comes in a block of its own. What *pDes held is given back, unless it is the caller's own.
 void ReplaceDestination(std::uint8_t **pDes, Buffer<std::uint8_t> result);

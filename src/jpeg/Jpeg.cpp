@@ -83,16 +83,8 @@ void jpgPutHeightInFrame(std::span<std::uint8_t> stream, int nHeight)
 Outcome HandOverJpeg(std::uint8_t **pDes, JpegBytes stream, const ConstPage &source)
 {
     constexpr std::uint32_t SPARE_ROOM = 4 << 20; // callers add segments of their own in place
-    const ConstPage bytes = PackedView(stream.data(), int(stream.size()), 1);
-    if (*pDes) {
-        Destination destination(pDes, source);
-        const Outcome made = destination.Make(bytes.nWidth, 1, bytes.format);
-        if (!made.Failed()) {
-            CopyPixels(bytes, destination.page);
-            destination.HandOver();
-        }
-        return made;
-    }
+    if (*pDes)
+        return HandOverResult(pDes, PackedView(stream.data(), int(stream.size()), 1), source);
     const std::uint32_t unSize = std::uint32_t(stream.size()) + SPARE_ROOM;
     Buffer<std::uint8_t> block(static_cast<std::uint8_t *>(comAllocateRetryExt(unSize)));
     if (!block) {

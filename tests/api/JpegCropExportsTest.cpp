@@ -9,6 +9,8 @@
 #include "support/ShortBuffer.h"
 
 #include <gtest/gtest.h>
+#include <malloc.h>
+#include <sys/prctl.h>
 #include <sys/resource.h>
 
 using namespace std::string_literals;
@@ -238,7 +240,8 @@ TEST_F(JpegCropExports, JoinNothingToAStripWithAStrayRestartMarker)
     EXPECT_TRUE(SamePixels(caller.Fetch().rows.View(), Djpeg(stream).View()));
 }
 
-// Fresh memory for each sheet took many times as long as its crop.
+// Fresh memory for each sheet took many times as long as its crop. It is counted in small pages: of huge ones a sheet
+// fills only 20, and up to 511 small ones where its block does not begin on a huge one.
 TEST_F(JpegCropExports, GatherTheStripsOfEachSheetInTheMemoryOfTheLastOnes)
 {
 #ifdef __SANITIZE_ADDRESS__
@@ -251,6 +254,8 @@ TEST_F(JpegCropExports, GatherTheStripsOfEachSheetInTheMemoryOfTheLastOnes)
     };
     const DrawnPage strip(5000, 250);
     Caller caller = {Asking(strip.ni, false, false)};
+    jpgQMForgetUsualSizes();
+    prctl(PR_SET_THP_DISABLE, 1, 0, 0, 0);
     for (int nSheet = 0; const int nStrips : {33, 28, 12, 33, 31}) {
         const long lBefore = memoryPagesSoFar();
         for (int i = 0; i < nStrips; ++i)
@@ -259,6 +264,7 @@ TEST_F(JpegCropExports, GatherTheStripsOfEachSheetInTheMemoryOfTheLastOnes)
         EXPECT_TRUE(nSheet++ == 0 || lFresh < 500) << lFresh; // a sheet of 33 fills 10,000
         caller.Ask(nullptr, 0, false);
     }
+    prctl(PR_SET_THP_DISABLE, 0, 0, 0, 0);
 }
 
 TEST_F(JpegCropExports, BeginWithLittleMemoryAgainWhenAPageHasTakenTooMuch)
@@ -280,6 +286,25 @@ TEST_F(JpegCropExports, BeginWithLittleMemoryAgainWhenAPageHasTakenTooMuch)
     caller.Fetch();
     const bool bRefused = heap.HasRefused();
     EXPECT_EQ(memoryOfNextPage(caller), bRefused ? 100 * 10 : 100 * 900);
+}
+
+// Its result may come in parts, and then it ends in a later call than the one that had too little.
+TEST_F(JpegCropExports, BeginWithLittleMemoryAgainWhenAPageHasComeInPartsForWantOfIt)
+{
+    const DrawnPage page(100, 5000), strip(100, 10);
+    Caller caller = {Asking(page.ni, false, false)};
+    caller.ni.OutImage.AutoCrop |= AUTOCROP_FIXED_SIZE;
+    caller.ni.OutImage.ImageWidth = 100;
+    caller.ni.OutImage.ImageHeight = 5000;
+    jpgQMForgetUsualSizes();
+    caller.Give(page);
+    SetAllocFunctions([](std::size_t nSize) { return nSize < 100 * 4500 ? std::malloc(nSize) : nullptr; }, std::free,
+                      std::realloc, malloc_usable_size);
+    EXPECT_EQ(caller.Fetch().outcome, MORE);
+    SetAllocFunctions(nullptr, nullptr, nullptr, nullptr);
+    caller.Give(strip);
+    EXPECT_EQ(jpgQMRecord(caller.ni.OutImage.InternalUse).nodes[0].nMemorySize, 100 * 10);
+    caller.Ask(nullptr, 0, false);
 }
 
 // A scanner that learns the length of a sheet only at its end names it there, behind the one that it had planned.
@@ -409,10 +434,13 @@ TEST_F(JpegCropExports, RefuseAFixedSizeThatDoesNotFitInThePlaceOfItsSource)
         {"larger, as a stream that is smaller", 300, 300, true, SUCCESS},
         {"larger, as a stream that is larger too", 3000, 3000, true, BAD_DATA},
     };
-    for (const bool bContinuous : {false, true})
+    for (const int nCase : {0, 1, 2, 3})
         for (const auto &c : CASES) {
             SCOPED_TRACE(c.szName);
-            std::vector<std::uint8_t> memory = scan.pixels;
+            const bool bContinuous = nCase & 1;
+            std::vector<std::uint8_t> memory(nCase & 2 ? 10 * scan.Width() : 0); // rows above the page, passed over
+            const std::ptrdiff_t nAbove = std::ssize(memory), nEnd = nAbove + std::ssize(scan.pixels);
+            memory.insert(memory.end(), scan.pixels.begin(), scan.pixels.end());
             memory.resize(10'000'000, 7);
             NIDATA ni = Asking(scan.ni, true, c.bJpegOut);
             NIOUTIMAGE &out = ni.OutImage;
@@ -423,16 +451,68 @@ TEST_F(JpegCropExports, RefuseAFixedSizeThatDoesNotFitInThePlaceOfItsSource)
             std::uint32_t ulSize = 0;
             std::int32_t lRows = 0;
             Outcome outcome;
+            const std::uint8_t *pSrc = pDes + nAbove;
             outcome.lResult = bContinuous
-                                  ? JpegCropCont(pDes, &pDes, &ni, &ulSize, &outcome.lStatus, 0, nullptr, 0, 0, &lRows)
-                                  : JpegCrop(pDes, &pDes, &ni, &ulSize, &outcome.lStatus, 0, &lRows);
+                                  ? JpegCropCont(pSrc, &pDes, &ni, &ulSize, &outcome.lStatus, 0, nullptr, 0, 0, &lRows)
+                                  : JpegCrop(pSrc, &pDes, &ni, &ulSize, &outcome.lStatus, 0, &lRows);
             EXPECT_EQ(outcome, c.expected);
             EXPECT_EQ(lRows, c.expected.Failed() ? 0 : int(c.unHeight));
             EXPECT_EQ(ulSize > 0, c.bJpegOut && !c.expected.Failed());
             EXPECT_EQ(pDes, memory.data());
-            EXPECT_TRUE(
-                std::all_of(memory.begin() + std::ssize(scan.pixels), memory.end(), [](int n) { return n == 7; }));
+            EXPECT_TRUE(std::all_of(memory.begin() + nEnd, memory.end(), [](int n) { return n == 7; }));
         }
+}
+
+// A long sheet is decoded while its rows are written.
+TEST_F(JpegCropExports, ReadTheStreamOfALongSheetThatLiesInTheMemoryForItsRows)
+{
+    const DrawnPage sheet = DrawnPage(200, 42 * 50, GRAY, 128, 50).AddNoise(40);
+    const std::string stream = Cjpeg(sheet);
+    std::vector<std::uint8_t> memory(sheet.pixels.size());
+    const std::uint8_t *const pSrc = memory.data() + 100; // behind a header of the driver's own
+    std::ranges::copy(stream, memory.begin() + 100);
+    NIDATA ni = Asking(sheet.ni, false, false);
+    ni.InImage.ScanMode |= JPEGACCESS;
+    std::uint8_t *pDes = memory.data();
+    Outcome outcome;
+    std::int32_t lRows = 0;
+    outcome.lResult = JpegCrop(pSrc, &pDes, &ni, nullptr, &outcome.lStatus, std::uint32_t(stream.size()), &lRows);
+    EXPECT_EQ(outcome, SUCCESS);
+    EXPECT_TRUE(SamePixels(PackedView(pDes, 200, lRows), Djpeg(stream).View()));
+}
+
+// A long sheet goes through a stream, so that its result can take its place without more memory.
+TEST_F(JpegCropExports, RefuseALongSheetThatWouldGrowInItsPlace)
+{
+    constexpr int DPI = 50;
+    constexpr struct {
+        Format format;
+        int nOutMode;
+        bool bJpegOut;
+        Outcome expected;
+    } CASES[] = {
+        {RGB, COLORIMAGE, false, SUCCESS},
+        {RGB, COLORIMAGE_RGBX, false, BAD_DATA},
+        {GRAY, GRAYIMAGE, true, BAD_DATA}, // noise of the highest quality
+    };
+    for (const auto &c : CASES) {
+        SCOPED_TRACE(c.nOutMode);
+        const DrawnPage sheet = DrawnPage(12, 42 * DPI, c.format, 128, DPI).AddNoise(127);
+        std::vector<std::uint8_t> memory = sheet.pixels;
+        memory.resize(4 * sheet.pixels.size(), 7);
+        NIDATA ni = Asking(sheet.ni, true, c.bJpegOut);
+        ni.OutImage.OutMode = std::uint16_t(c.nOutMode);
+        ni.OutImage.Gray.JPEGQuality = 0x0F;
+        std::uint8_t *pDes = memory.data();
+        std::uint32_t ulSize = 0;
+        std::int32_t lRows = 0;
+        Outcome outcome;
+        outcome.lResult = JpegCrop(pDes, &pDes, &ni, &ulSize, &outcome.lStatus, 0, &lRows);
+        EXPECT_EQ(outcome, c.expected);
+        const auto end = memory.begin() + std::ssize(sheet.pixels);
+        EXPECT_TRUE(std::all_of(end, memory.end(), [](int n) { return n == 7; }));
+        EXPECT_EQ(std::equal(memory.begin(), end, sheet.pixels.begin()), c.expected.Failed());
+    }
 }
 
 TEST_F(JpegCropExports, ConvertInPlaceAndCleanTheEdgesOfAPageThatPassesThrough)

@@ -61,6 +61,21 @@ TEST(Destination, MayBeTheBufferOfTheSource)
     }
 }
 
+TEST(Destination, TakesTheRoomOfASourceThatHasBeenReadWithoutMoreMemory)
+{
+    const DrawnPage result = Source().As(Format::RGB);
+    const ScarceMemory scarce(0);
+    for (const int nRows : {10, 11}) {
+        DrawnPage page = Source();
+        std::uint8_t *pDes = page.data();
+        const ConstPage rows = result.View().Region(0, 0, 40, nRows);
+        const bool bFits = nRows == 10;
+        EXPECT_EQ(HandOverResult(&pDes, rows, page.View()), bFits ? SUCCESS : BAD_DATA);
+        EXPECT_EQ(SamePixels(PackedView(page.data(), 40, 10, Format::RGB), rows), bFits);
+        EXPECT_EQ(page.pixels == Source().pixels, !bFits);
+    }
+}
+
 // Callers forget to set their pointer to null. The library keeps such a large block, and hands it out again.
 TEST(Destination, IsMadeAnewWhereTheCallerHasFreedIt)
 {

@@ -247,8 +247,20 @@ Outcome SendNextDocument(const OutputCall &call, Format format)
     return fetched;
 }
 
-// For a raw page that was stored, and whose result is to take its place. The steps that make a result see only the
-// stored page, and would take the caller's memory for large enough. So the result is made elsewhere.
+// Whether the result may come to lie over the raw page that this call has stored. Of a page that came in strips only
+// the last strip would be known, so the caller's memory counts as large enough there.
+bool IsStoredInPlace(const Call &call, const Progress &progress)
+{
+    if (progress.unInputs != 1 || !call.pSrc || !*call.pDes || call.IsJpegInput())
+        return false;
+    const ConstPage source = SourcePage(call.pSrc, call.ni);
+    ConstPage place = source;
+    place.pPixels = *call.pDes;
+    return Overlap(place, source);
+}
+
+// The steps that make such a result see only the stored page, and would take the caller's memory for large enough. So
+// the result is made elsewhere.
 Outcome SendInPlace(const Call &call, OutputCall output, JpegCropRecord &record)
 {
     const ConstPage source = SourcePage(call.pSrc, call.ni);
@@ -261,9 +273,10 @@ Outcome SendInPlace(const Call &call, OutputCall output, JpegCropRecord &record)
     const Buffer<std::uint8_t> made(pMade);
     if (outcome.Failed() || IsWithheld(outcome))
         return outcome;
-    const ConstPage rows = PackedView(pMade, int(out.ImageWidth), *call.plDesStripHeight, FormatOfMode(out.OutMode));
-    const std::size_t nSize = out.OutMode & JPEGACCESS ? *call.pulDesJFIFSize : rows.Extent();
-    const Outcome handed = HandOverJpeg(call.pDes, {pMade, nSize}, source);
+    const ConstPage result = out.OutMode & JPEGACCESS ? PackedView(pMade, int(*call.pulDesJFIFSize), 1)
+                                                      : PackedView(pMade, int(out.ImageWidth), *call.plDesStripHeight,
+                                                                   FormatOfMode(out.OutMode));
+    const Outcome handed = HandOverResult(call.pDes, result, source);
     if (!handed.Failed())
         return outcome;
     if (call.pulDesJFIFSize)
@@ -294,9 +307,8 @@ Outcome MakeOutput(Call &call, JpegCropRecord &record, const Progress &progress,
             call.Step("jpgQMJpegCrop", [&] { return jpgQMJpegCrop(output, call.pSrc, call.ulSrcJFIFSize, true); });
     else
         return call.Step("jpgQMJpegCropStrip", [&] {
-            const bool bInPlace = progress.unInputs == 1 && call.pSrc && call.pSrc == *call.pDes && !call.IsJpegInput();
-            return bInPlace ? SendInPlace(call, output, record)
-                            : jpgQMJpegCropStrip(output, record, call.plDesStripHeight);
+            return IsStoredInPlace(call, progress) ? SendInPlace(call, output, record)
+                                                   : jpgQMJpegCropStrip(output, record, call.plDesStripHeight);
         });
     if (!outcome.Failed() && !IsWithheld(outcome) && call.plDesStripHeight)
         *call.plDesStripHeight = std::int32_t(ni.OutImage.ImageHeight);

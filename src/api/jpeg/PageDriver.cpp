@@ -15,7 +15,7 @@ struct Source {
     JpegPicture picture;
     ConstPage rows;
     JpegBytes stream;
-    JpegStream copy; // of the stream, when the result is to overwrite it
+    JpegStream copy; // of the stream, when the result may overwrite it
 };
 
 Outcome OpenStream(const OutputCall &call, JpegBytes stream, Source &source)
@@ -33,7 +33,7 @@ Outcome OpenStream(const OutputCall &call, JpegBytes stream, Source &source)
     DescribeDecoded(call.ni, {info, int(BytesOfPixels(info.nWidth, info.format))});
     call.ni.OutImage = asked; // it may hold the fixed size
     source.picture = info;
-    if (stream.data() == *call.pDes && !source.copy.Append(stream))
+    if (*call.pDes && !source.copy.Append(stream))
         return NO_MEMORY;
     source.stream = source.copy.IsEmpty() ? stream : source.copy;
     return SUCCESS;

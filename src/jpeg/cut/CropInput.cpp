@@ -42,13 +42,14 @@ bool Continues(const JpegCropRecord &record, const JpegPicture &strip)
     return nWidth == 0 || (strip.nWidth == nWidth && (strip.format == Format::GRAY) == (format == Format::GRAY));
 }
 
-// Shrinks only slowly, so that a short sheet between long ones changes nothing. In bytes: a long sheet is often narrow.
+// Shrinks only slowly, so that some short sheets between long ones change nothing. In bytes: a long sheet is often
+// narrow. A page that has come out in parts does not count: mostly there was no memory to crop it whole.
 std::int64_t UsualSizeAfter(const JpegCropRecord &page)
 {
-    if (page.nIsJpegInput || page.nodes.IsEmpty())
+    if (page.nIsJpegInput || page.nodes.IsEmpty() || page.way != JpegCropRecord::NOT_BEGUN)
         return page.llUsualSize;
     const std::int64_t llSize = page.nodes[0].nImageSize;
-    return std::max(llSize + llSize / 8, page.llUsualSize - page.llUsualSize / 16);
+    return std::max(llSize + llSize / 8, page.llUsualSize - page.llUsualSize / 32);
 }
 
 void DescribePage(JpegCropRecord &record, const JpegPicture &strip, int nWidthStep)

@@ -205,7 +205,7 @@ Outcome SendRows(Cut &cut, const Strip &strip, Destination destination, StreamCr
     return SUCCESS;
 }
 
-Outcome SendStream(Cut &cut, const Strip &strip, std::uint8_t **pDes, StreamCropAnswer &answer)
+Outcome SendStream(Cut &cut, const Strip &strip, const ConstPage &source, std::uint8_t **pDes, StreamCropAnswer &answer)
 {
     constexpr std::int64_t LEAST_ROOM = 4 << 20;
     const int nWidth = cut.state.nDesWidth;
@@ -220,7 +220,7 @@ Outcome SendStream(Cut &cut, const Strip &strip, std::uint8_t **pDes, StreamCrop
     const std::int64_t llRaw = std::int64_t(nWidth) * strip.nRows * (cut.format == Format::GRAY ? 1 : 3);
     if (*pDes && !SizeOfBlock(*pDes, false) && stream.Count() > std::max(llRaw, LEAST_ROOM))
         return cut.StepFailed(JPGMsg_Inconsistent);
-    const Outcome handed = HandOverJpeg(pDes, stream);
+    const Outcome handed = HandOverJpeg(pDes, stream, source);
     if (!handed.Failed())
         answer.ulJpegSize = std::uint32_t(stream.Count());
     return handed;
@@ -277,14 +277,14 @@ Outcome CutNextStrip(Cut &cut, std::uint8_t **pDes, StreamCropAnswer &answer)
     }
     if (strip.nRows > 0) {
         QM_LOG(AtLevel(cut, LOG_INNER), "Send output image...\n");
-        outcome = cut.request.bJpegOut ? SendStream(cut, strip, pDes, answer)
+        outcome = cut.request.bJpegOut ? SendStream(cut, strip, {}, pDes, answer)
                   : *pDes              ? SendRows(cut, strip, Destination(pDes), answer)
                                        : SendNewRows(cut, strip, pDes, answer);
     }
     return outcome.Failed() ? outcome : Advance(cut, strip, answer);
 }
 
-// The source is the raw page, if it is one, which *pDes may hold.
+// The source is the caller's raw page, if there is one. *pDes may hold it, and the page may have become a stream since.
 Outcome CutWhole(Cut &cut, const ConstPage &source, std::uint8_t **pDes, StreamCropAnswer &answer)
 {
     const StreamCropRequest &request = cut.request;
@@ -300,17 +300,19 @@ Outcome CutWhole(Cut &cut, const ConstPage &source, std::uint8_t **pDes, StreamC
     if (outcome.Failed())
         return outcome;
     QM_LOG(AtLevel(cut, LOG_INNER), "Send output image...\n");
-    outcome = request.bJpegOut ? SendStream(cut, strip, pDes, answer)
-                               : SendRows(cut, strip, Destination(pDes, source), answer);
+    const SourceState state = cut.page.bJpeg ? SourceState::SPENT : SourceState::IN_USE;
+    outcome = request.bJpegOut ? SendStream(cut, strip, source, pDes, answer)
+                               : SendRows(cut, strip, Destination(pDes, source, Room::AS_GIVEN, state), answer);
     return outcome.Failed() ? outcome : Advance(cut, strip, answer);
 }
 
-// A page of one piece: the raw source, or else the stream.
+// A page of one piece: the stream, or without one the raw source.
 StreamCropAnswer CropPage(const JpegPicture &picture, const ConstPage &source, JpegBytes stream,
                           const StreamCropRequest &request, std::uint8_t **pDes)
 {
-    const JpegPiece piece = {source ? JpegBytes(source.pPixels, source.Extent()) : stream, picture.nHeight};
-    const PiecedPage page = {picture, !source, source.nBytesPerLine, {&piece, 1}};
+    const bool bJpeg = !stream.empty();
+    const JpegPiece piece = {bJpeg ? stream : JpegBytes(source.pPixels, source.Extent()), picture.nHeight};
+    const PiecedPage page = {picture, bJpeg, source.nBytesPerLine, {&piece, 1}};
     StreamCropState state;
     Cut cut = {PAGE, page, request, state};
     StreamCropAnswer answer;
@@ -348,7 +350,7 @@ StreamCropAnswer JPGVeDoziCrop(const ConstPage &page, Resolution resolution, con
     if (const Outcome encoded = EncodeJpeg(page, {resolution, INTERIM_QUALITY, true}, stream); encoded.Failed())
         return Failure(encoded);
     picture.format = page.IsColor() ? Format::RGB : Format::GRAY;
-    return CropPage(picture, {}, stream, request, pDes);
+    return CropPage(picture, page, stream, request, pDes);
 }
 
 StreamCropAnswer JPGVeDoziCrop(JpegBytes stream, Resolution resolution, const StreamCropRequest &request,
