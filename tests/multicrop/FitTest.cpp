@@ -30,6 +30,16 @@ double FarthestCorner(const StraightBox &range, const PaperOnBed &paper, int nDp
     return dFarthest;
 }
 
+// The page of an open book, with its binding at the top border of the scan. From there it grows lighter, through the
+// levels of any backing.
+std::vector<PaperOnBed> BookPage(double dWidth = 70)
+{
+    std::vector<PaperOnBed> steps = {{60, 25, dWidth, 50}};
+    for (int i = 30; i > 0; --i)
+        steps.push_back({60, i / 4.0, dWidth, i / 2.0, 0, 55 + 5 * i, false});
+    return steps;
+}
+
 TEST(MultiCropFit, PutsTheCornersWhereThePaperHasThem)
 {
     const Colour BLACK = 5, BACKING = 1; // of the bed
@@ -49,6 +59,7 @@ TEST(MultiCropFit, PutsTheCornersWhereThePaperHasThem)
         {"a card in the corner of its box", {{50, 60, 35, 88, 35}, {84, 95, 36, 36}}},
         {"near the border of the scan", {{38, 28, 70, 50}}},
         {"a dark letterhead at the border of the scan", {{60, 25, 70, 50}, {60, 5, 70, 10, 0, 75, false}}},
+        {"a book with its binding at the border of the scan", BookPage()},
     };
     for (const auto &c : CASES)
         for (const int nBacking : {18, 110})
@@ -120,5 +131,28 @@ TEST(MultiCropFit, TellsAStripOfBackingFromThePaperThatFillsItsSide)
                 dFarthest = FarthestCorner(document.range, paper, bed.nDpi);
             EXPECT_LT(dFarthest, 2) << "on " << nBacking << ", darker by " << nShadow;
         }
+}
+
+// Its dark strip is no backing beside a paper.
+TEST(MultiCropFit, KeepsTheBindingOfABookThatFillsItsSide)
+{
+    const Bed bed = {120, 120, 100, Format::GRAY, 110, 2, BookPage(120)};
+    double dFarthest = 1000;
+    for (const Document &document : FindDocuments(RequestFor(ScanOfBed(bed))).documents)
+        dFarthest = FarthestCorner(document.range, bed.papers[0], bed.nDpi);
+    EXPECT_LT(dFarthest, 3);
+}
+
+// The shadow of the lid is darker beside the paper than where none lies, and the paper's left edge covers a little of a
+// pixel.
+TEST(MultiCropFit, LeavesNoUnevenShadowBesideAPaper)
+{
+    const PaperOnBed paper = {
+        .dCentreX = 113.09, .dCentreY = 148.5, .dWidth = 210, .dHeight = 297, .szPage = "title.png"};
+    const Bed bed = {225, 340, 75, Format::GRAY, 110, 2, {Strip(0, 0, 4, 297, 65), Strip(0, 297, 6, 43, 90), paper}};
+    double dFarthest = 1000;
+    for (const Document &document : FindDocuments(RequestFor(ScanOfBed(bed))).documents)
+        dFarthest = FarthestCorner(document.range, paper, bed.nDpi);
+    EXPECT_LT(dFarthest, 2);
 }
 } // namespace

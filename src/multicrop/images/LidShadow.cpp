@@ -81,7 +81,19 @@ class LidShadow
             if (IsDark(nLevel))
                 nDepth = i + 1;
         }
-        return nDepth;
+        return nDepth > 0 && GrowsLighterSlowly(nDepth + Clear(), nAlong) ? std::nullopt : std::optional(nDepth);
+    }
+
+    // A soft photo and the shadow in a book's binding pass through the levels of the backing too, but over some
+    // millimetres. Where a paper lies on the backing, the levels jump.
+    bool GrowsLighterSlowly(int nFrom, int nAlong) const
+    {
+        const int nUpper = m_backing.band.nUpper, nEnd = nFrom + Pixels(m_nDpi, 8);
+        int nLighter = nFrom; // where the line leaves the levels of the backing
+        while (nLighter < nEnd && Level(nLighter, nAlong) <= nUpper)
+            ++nLighter;
+        const int nBefore = Level(nLighter - 2, nAlong); // the edge of a paper takes two pixels at most
+        return Level(nLighter, nAlong) > nUpper && nBefore > (m_backing.nPeak + nUpper) / 2;
     }
 
     // The edge of a letter in dark print may look like backing too, but only in a line or two.
@@ -97,7 +109,7 @@ class LidShadow
         int nWidth = 0;
         while (nWidth <= nWidest && IsDark(Level(nWidth, nAlong)))
             ++nWidth;
-        return nWidth >= Clear() && nWidth <= nWidest ? nWidth : 0;
+        return nWidth >= Clear() && nWidth <= nWidest && !GrowsLighterSlowly(nWidth, nAlong) ? nWidth : 0;
     }
 
     int DepthAlike(int nAlong) const
