@@ -48,10 +48,17 @@ NIDATA RecordOf(const DrawnPage &scan, bool bFlatbed)
     return ni;
 }
 
-bool IsOnScan(const Bed &bed, PixelPoint point)
+// The nearest point that the scan shows.
+PixelPoint OntoScan(const Bed &bed, PixelPoint point)
 {
     const double dPixels = bed.nDpi / 25.4;
-    return std::min(point.x, point.y) >= 0 && point.x < bed.dWidth * dPixels && point.y < bed.dHeight * dPixels;
+    return {std::clamp(point.x, 0.0, bed.dWidth * dPixels), std::clamp(point.y, 0.0, bed.dHeight * dPixels)};
+}
+
+bool IsOnScan(const Bed &bed, PixelPoint point)
+{
+    const PixelPoint shown = OntoScan(bed, point);
+    return shown.x == point.x && shown.y == point.y;
 }
 
 // A paper or a crop as it lies on the scan. Lengths are pixels.
@@ -73,8 +80,7 @@ struct Frame {
         for (double d = 0; d <= 1; d += 1.0 / 32)
             for (const PixelPoint point : {other.At(d * other.dWidth, 0), other.At(d * other.dWidth, other.dHeight),
                                            other.At(0, d * other.dHeight), other.At(other.dWidth, d * other.dHeight)})
-                if (IsOnScan(bed, point))
-                    dMost = std::max(dMost, Beyond(point));
+                dMost = std::max(dMost, Beyond(OntoScan(bed, point)));
         return dMost;
     }
 
