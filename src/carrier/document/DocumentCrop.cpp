@@ -128,9 +128,9 @@ int SearchSide(DocumentSearch &work, CDCBorder side)
 }
 
 // A side that has moved in a little, and has no film outside it, has lost a strip of the document.
-bool HasLostStrip(const DocumentSearch &work, CDCBorder side, int xOfSheet)
+bool HasLostStrip(const DocumentSearch &work, CDCBorder side)
 {
-    const int nMovedIn = (work.points[side].x - xOfSheet) * Inwards(side);
+    const int nMovedIn = (work.points[side].x - work.outermost[side].x) * Inwards(side);
     FilmBeside beside = {false, true};
     if (nMovedIn > 0 && nMovedIn < CORNER_REACH + 4)
         beside = cdcsCheckCSBackground(work.info, side, work.film, work.FilmThreshold());
@@ -144,11 +144,8 @@ void SettleSide(DocumentSearch &work, CDCBorder side)
 {
     if (!work.film.nEnable)
         return;
-    // Where the end of the sheet is in the scan, its corners may have moved the outline's side.
-    const bool bBeforeCorners = work.bSearched[side] && work.bOnSheet[CDC_BOTTOM];
-    const int xOfSheet = bBeforeCorners ? work.info.nCSPosBeforeTop[side].x : work.outermost[side].x;
-    if (HasLostStrip(work, side, xOfSheet))
-        work.points[side].x = xOfSheet;
+    if (HasLostStrip(work, side))
+        work.points[side].x = work.outermost[side].x;
     if (work.sheet.bMerged)
         if (const std::optional<SamplePoint> fold = FoldBeside(work, side))
             StandOnSheet(work, side, *fold);
@@ -229,6 +226,8 @@ int FindDocument(DocumentSearch &work)
         return nMessage;
     MarkWhatIsOffFilm(work);
     RemoveSheet(work);
+    if (work.filmRange.IsClearOfPaper())
+        ClearStreaks(info.Luminance(), info.Edges(), EdgesOfSheet(work), work.filmRange);
     if (work.bOnSheet[CDC_TOP])
         MeasureSkew(work);
     const int nMessage = SearchBorders(work);

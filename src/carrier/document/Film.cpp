@@ -149,8 +149,7 @@ FilmBeside cdcsCheckCSBackground(const CDCInfo &info, CDCBorder side, const Film
     return {isFilm(nInwards), isFilm(-nInwards)};
 }
 
-FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold,
-                           int nLeastToPaper)
+FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold)
 {
     const CDCBacking &backing = bank.Backing();
     if (!film.nEnable && (!backing.nDoGetBackground || backing.IsLinePair))
@@ -160,8 +159,9 @@ FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, co
     const int nFilm = film.nEnable ? film.nSheetLum : nBacking;
     const int nDarkest = std::min(nFilm, nBacking), nLightest = std::max(nFilm, nBacking);
     const int nToPaper = LevelOfPaper(bank.info.Luminance(), sheet) - nLightest;
-    const int nLighter = nToPaper >= nLeastToPaper ? std::min(nThreshold, nToPaper / 2) : nThreshold;
-    return {nDarkest - nThreshold, nLightest + nLighter, nToPaper < nLeastToPaper};
+    const bool bHidesPaper = nToPaper < backing.BackgroundLumDiff;
+    const int nLighter = bHidesPaper ? nThreshold : std::min(nThreshold, nToPaper / 2);
+    return {nDarkest - nThreshold, nLightest + nLighter, bHidesPaper};
 }
 
 bool ShowsDocument(const ConstPage &luminance, const SheetEdges &sheet, const FilmRange &film, SamplePoint point,
@@ -192,6 +192,38 @@ void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const Sheet
         ClearColumns(edges, y, xRight - shift(y - sheet.points[CDC_RIGHT].y), edges.nWidth);
         if (film.nEnable)
             UnmarkFilm(luminance.Row(y), edges.Row(y), 0, edges.nWidth, film.nSheetLum, nThreshold);
+    }
+}
+
+void ClearStreaks(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const FilmRange &film)
+{
+    constexpr int BESIDE = 8, MARKED = 3; // to the film beside a streak, and to the last of its marks
+    constexpr int LEAST_CONTRAST = 3, LEAST_ROWS = 4;
+    const LineShift shift(-std::tan(sheet.dAngle * CDC_RADIANS));
+    const auto isFilm = [&](int nLevel) { return nLevel >= film.nDarkest && nLevel <= film.nLightest; };
+    const auto isBetweenFilm = [&](int x, int y) {
+        return isFilm(luminance.Row(y)[x - BESIDE]) && isFilm(luminance.Row(y)[x + BESIDE]);
+    };
+    // A streak is lighter than the film on both sides in most rows, or darker in most. Grain is now this, now that.
+    const auto isStreakDownTo = [&](int x, int yEnd) {
+        int nFilm = 0, nLighter = 0, nDarker = 0;
+        for (int y = 0; y < std::min(yEnd, luminance.nHeight); ++y)
+            if (isBetweenFilm(x, y)) {
+                const std::uint8_t *pRow = luminance.Row(y);
+                const auto [nDarkest, nLightest] = std::minmax(pRow[x - BESIDE], pRow[x + BESIDE]);
+                ++nFilm;
+                nLighter += pRow[x] >= nLightest + LEAST_CONTRAST;
+                nDarker += pRow[x] <= nDarkest - LEAST_CONTRAST;
+            }
+        return nFilm >= LEAST_ROWS && 4 * std::max(nLighter, nDarker) >= 3 * nFilm;
+    };
+    for (int x = BESIDE; x < luminance.nWidth - BESIDE; ++x) {
+        const int yOfSheet = sheet.left.y + shift(x - sheet.left.x);
+        if (!isStreakDownTo(x, yOfSheet) || !isStreakDownTo(x, luminance.nHeight))
+            continue;
+        for (int y = 0; y < luminance.nHeight; ++y)
+            if (isBetweenFilm(x, y))
+                ClearColumns(edges, y, x - MARKED, x + MARKED + 1);
     }
 }
 } // namespace carrier

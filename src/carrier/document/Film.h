@@ -35,12 +35,13 @@ struct SheetEdges {
 struct FilmRange {
     int nDarkest = 0, nLightest = 255;
     bool bHidesPaper = false; // which is hardly lighter
+
+    bool IsClearOfPaper() const { return nLightest < 255 && !bHidesPaper; }
 };
 
-// What differs from film and backing by up to nThreshold may still be film. But where paper is lighter than both by
-// nLeastToPaper or more, what is nearer to paper is none.
-FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold,
-                           int nLeastToPaper);
+// What differs from film and backing by up to nThreshold may still be film. But where paper is clearly lighter than
+// both, what is nearer to paper is none.
+FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, const Film &film, int nThreshold);
 
 // Whether a document lies on the line across the sheet that runs nBelow rows below the point.
 bool ShowsDocument(const ConstPage &luminance, const SheetEdges &sheet, const FilmRange &film, SamplePoint point,
@@ -49,4 +50,9 @@ bool ShowsDocument(const ConstPage &luminance, const SheetEdges &sheet, const Fi
 // Clears the pattern and the sheet's own edges from the map, and between them the region marks of the film.
 void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const Film &film,
                       int nThreshold);
+
+// Clears the marks of the streaks that dirt on the glass leaves, which would pass for sides of the document. A streak
+// runs over the whole scan and so shows above the sheet, too, where the frame of a photo does not. Where there is no
+// film on both sides of it, the marks may be the document's and stay.
+void ClearStreaks(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const FilmRange &film);
 } // namespace carrier

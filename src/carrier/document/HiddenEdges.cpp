@@ -58,12 +58,14 @@ int RowsAlongSide(const DocumentSearch &work, CDCBorder side, CDCBorder end)
     return nSeen;
 }
 
-// Where the marks along a side may be those of the sheet's own edge.
+// Where the marks along a side may be those of the sheet's own edge. A side that was not searched counts where the
+// outline had it, since it may have moved to a fold.
 bool IsBesideEdgeOfSheet(const DocumentSearch &work, CDCBorder side)
 {
     constexpr int BESIDE = 12;
     const SheetEdges sheet = EdgesOfSheet(work);
-    const SamplePoint corner = side == CDC_LEFT ? sheet.left : sheet.right, point = work.points[side];
+    const SamplePoint corner = side == CDC_LEFT ? sheet.left : sheet.right;
+    const SamplePoint point = work.bOnSheet[side] ? work.points[side] : work.outermost[side];
     const int xOfSheet = corner.x - LineShift(work.slant.dSlope)(point.y - corner.y);
     return (point.x - xOfSheet) * Inwards(side) < BESIDE;
 }

@@ -139,9 +139,7 @@ void JudgeEnds(DocumentSearch &work)
     work.bOnSheet[CDC_TOP] = work.HasOwnSkew() || bAnywhere;
     if (work.HasOwnSkew() || !(bAnywhere || work.bOnSheet[CDC_BOTTOM]))
         return;
-    // On a light backing, uneven film can pass for paper. Below a document that touches the pattern, it would be kept.
-    const int nLeastToPaper = work.backing.BackgroundLumDiff * (bAnywhere ? 1 : 2);
-    work.filmRange = MeasureFilmRange(work.bank, EdgesOfSheet(work), work.film, work.FilmThreshold(), nLeastToPaper);
+    work.filmRange = MeasureFilmRange(work.bank, EdgesOfSheet(work), work.film, work.FilmThreshold());
     work.bReachesSeam = work.bOnSheet[CDC_BOTTOM] && ShowsDocument(work, CDC_BOTTOM, -CLEAR_OF_BORDER);
     if (bAnywhere) {
         work.bOnSheet[CDC_TOP] = !ShowsDocument(work, CDC_TOP, CLEAR_OF_BORDER);

@@ -104,6 +104,18 @@ TEST_F(CarrierSheetCrop, KeepsADarkLetterheadWhereverTheDocumentLies)
     }
 }
 
+TEST_F(CarrierSheetCrop, KeepsTheTopOfPaperThatLooksLikeTheFilmAndFillsItsSheet)
+{
+    constexpr int FULL_WIDTH = 833;
+    for (const int nBacking : {130, 205, 230}) {
+        DrawnPage paper(FULL_WIDTH, HEIGHT, Format::GRAY, nBacking - 20, SHEET_DPI);
+        paper.Print(30, 100, FULL_WIDTH - 60, HEIGHT - 130);
+        DrawnPage scan = InSheet(paper, {.dDocumentLeft = 0.1}, {.dAngle = 0.4, .backing = nBacking});
+        scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+        EXPECT_NEAR(Crop(scan).page.Height(), HEIGHT, 12) << "backing " << nBacking;
+    }
+}
+
 TEST_F(CarrierSheetCrop, FindsTheSheetWhereItsFilmHardlyShows)
 {
     LookFor(6);
@@ -130,6 +142,33 @@ TEST_F(CarrierSheetCrop, KeepsTheLowerEndOfADocumentThatLiesAgainstTheSeam)
             const DrawnPage scan = InSheet(Document(WIDTH, c.nHeight), sheet, {.dAngle = 0.6, .backing = nBacking});
             EXPECT_NEAR(Crop(scan).page.Height(), c.nTop + c.nHeight, 8);
         }
+}
+
+TEST_F(CarrierSheetCrop, TakesNoStreakOfDirtForASideOfTheDocument)
+{
+    for (const int nBacking : {20, 50, 130, 205})
+        for (const int nOption : {0, AUTOCROP_NOT_TOP_ALIGNED}) {
+            SCOPED_TRACE(testing::Message() << "backing " << nBacking << ", option " << nOption);
+            DrawnPage scan = InSheet(Document(), {.dLength = 12.59}, {.dAngle = 0.4, .backing = nBacking});
+            for (const int xStreak : {620, 670, 720})
+                scan.Fill(xStreak, 0, 1, scan.Height(), nBacking + 45);
+            scan.ni.OutImage.AutoCrop |= nOption;
+            ExpectDocument(Crop(scan).page, WIDTH, HEIGHT);
+        }
+}
+
+TEST_F(CarrierSheetCrop, TakesNoFrameOfADarkPhotoForAStreakOfDirt)
+{
+    constexpr int FRAME = 2, LENGTH = 590; // almost that of the sheet
+    for (const int nBacking : {20, 50, 130}) {
+        DrawnPage photo(WIDTH, LENGTH, Format::GRAY, 235, SHEET_DPI);
+        photo.Fill(FRAME, FRAME, WIDTH - 2 * FRAME, LENGTH - 2 * FRAME, nBacking + 4).Fill(150, 150, 200, 150, 235);
+        DrawnPage scan = InSheet(photo, {}, {.backing = nBacking});
+        scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+        const DrawnPage page = Crop(scan).page;
+        EXPECT_NEAR(page.Width(), WIDTH, 10) << "backing " << nBacking;
+        EXPECT_NEAR(page.Height(), LENGTH, 15) << "backing " << nBacking;
+    }
 }
 
 TEST_F(CarrierSheetCrop, StraightensBothSidesOfADocumentThatLiesAskewInABlackSheet)
@@ -276,6 +315,20 @@ TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
                 --xSecond;
             EXPECT_NEAR(xSecond - xFirst, 2 * FROM_FOLD, 5);
         }
+}
+
+// The pattern of type 5 tells less exactly where the sheet ends.
+TEST_F(CarrierSheetCrop, LeavesTheFilmBelowAPageThatIsFoldedAtTheEdgeOfItsSheet)
+{
+    constexpr int SHEET_WIDTH = 853, FROM_EDGE = 6, HALF = 580;
+    const CarrierSheet sheet = {
+        .nType = 5, .dLength = 12.59, .dDocumentLeft = double(SHEET_WIDTH - FROM_EDGE - HALF) / SHEET_DPI};
+    const DrawnPage half(HALF, HEIGHT, Format::GRAY, 204, SHEET_DPI);
+    LookFor(5);
+    for (const int nBacking : {20, 50, 124})
+        EXPECT_NEAR(Merge(BothSidesInSheet(half, half, sheet, {.dAngle = 0.4, .backing = nBacking})).page.Height(),
+                    HEIGHT, 8)
+            << "backing " << nBacking;
 }
 
 TEST_F(CarrierSheetCrop, MergesNoBareSheetAndNoEmptyPage)
