@@ -56,23 +56,37 @@ Point OffsetAt(CDCBorder end, CDCBorder side, const PageGeometry &page, const Pe
     return {rear.x - front.x, rear.y - front.y};
 }
 
-// Whether the rear shows its right or bottom border from end to end. One that has left the scan is found at its rim.
+// Whether the rear shows its right or bottom border: backing, or the sheet's shadow on it, lies beyond most of it.
+// Where that border has left the scan, the search stops at the rim, or at a line of print with paper beyond.
 bool ShowsFarBorder(const PageGeometry &page, CDCBorder border)
 {
+    constexpr int STEPS = 64, BEYOND = 4; // samples
     const CDCInfo &info = page.bank.info;
+    const CDCBacking &backing = page.bank.Backing();
+    const ConstPage luminance = info.Luminance();
     const auto Corner = [&](CDCBorder end, CDCBorder side) {
         return CornerBetween(info.nBorderPos[end], info.nBorderPos[side], page.search.slant);
     };
+    const SamplePoint first = border == CDC_RIGHT ? Corner(CDC_TOP, CDC_RIGHT) : Corner(CDC_BOTTOM, CDC_LEFT);
     const SamplePoint last = Corner(CDC_BOTTOM, CDC_RIGHT);
-    const bool bInScan = border == CDC_RIGHT
-                             ? std::max(last.x, Corner(CDC_TOP, CDC_RIGHT).x) < info.SampleWidth - EDGE_REACH
-                             : std::max(last.y, Corner(CDC_BOTTOM, CDC_LEFT).y) < info.SampleHeight - EDGE_REACH;
-    return page.search.nSideFound[border] && bInScan;
+    int nBacking = 0;
+    for (int i = 0; i < STEPS; ++i) {
+        const auto [x, y] = MovedOut(
+            {first.x + (last.x - first.x) * i / STEPS, first.y + (last.y - first.y) * i / STEPS}, border, BEYOND);
+        const bool bInScan = x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight;
+        nBacking += bInScan && (!backing.nDoGetBackground ||
+                                luminance.Row(y)[x] - backing.backgroundVal <= backing.BackgroundLumDiff);
+    }
+    return page.search.nSideFound[border] && nBacking > STEPS / 2;
 }
 
-// How far the rear lies from the mirrored front, by its top left corner. An offset of more than 0.4 inch is taken for
-// an error and counts as 0. So does one inwards of more than 0.16 inch, if the opposite border is seen to have moved by
-// less than half of it: there a band of print as dark as the backing hides an edge of the sheet.
+// How far the rear lies from the mirrored front, by its top left corner. More than 0.4 inch is taken for an error and
+// counts as 0.
+//
+// A band of print as dark as the backing hides an edge of the sheet, and the border is then found too far in. So the
+// rear lies somewhere between what two opposite borders say. An offset inwards of more than 0.16 inch is not believed
+// if the opposite border is seen to have moved by less than half of it. The rear is then taken to lie like those before
+// it in its run, or like its front if there are none, as far as both borders allow.
 template <class Point, class AnySlant>
 Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
 {
@@ -82,20 +96,27 @@ Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const F
     const auto IsBeyond = [&](float fInches, int nOffset, float fScale) {
         return nOffset > tr(fScale * fInches * float(page.bank.info.SampleResolution) + 0.5f);
     };
-    const auto IsDoubtful = [&](int nOffset, float fScale) { return IsBeyond(0.16f, nOffset, fScale); };
     const Point offset = OffsetAt(CDC_TOP, CDC_LEFT, page, mirrored, frame);
-    Point opposite = offset;
-    if (IsDoubtful(offset.x, frame.fScaleX) || IsDoubtful(offset.y, frame.fScaleY)) {
+    Point opposite = {-CDC_LARGEST_SIDE, -CDC_LARGEST_SIDE}; // says nothing
+    const bool bFarRight = IsBeyond(0.16f, offset.x, frame.fScaleX),
+               bFarDown = IsBeyond(0.16f, offset.y, frame.fScaleY);
+    if (bFarRight || bFarDown) {
         SearchFarBorders(page);
         const Point seen = OffsetAt(CDC_BOTTOM, CDC_RIGHT, page, mirrored, frame);
-        opposite = {ShowsFarBorder(page, CDC_RIGHT) ? seen.x : offset.x,
-                    ShowsFarBorder(page, CDC_BOTTOM) ? seen.y : offset.y};
+        if (bFarRight && ShowsFarBorder(page, CDC_RIGHT))
+            opposite.x = seen.x;
+        if (bFarDown && ShowsFarBorder(page, CDC_BOTTOM))
+            opposite.y = seen.y;
     }
-    const auto Believed = [&](int nOffset, int nOpposite, float fScale) {
-        const bool bEdgeHidden = IsDoubtful(nOffset, fScale) && 2 * std::abs(nOpposite) < nOffset;
-        return bEdgeHidden || IsBeyond(0.4f, std::abs(nOffset), fScale) ? 0 : nOffset;
+    const auto Believed = [&](int nOffset, int nOpposite, float fScale, int &nOfRun) {
+        const auto IsError = [&](int nDistance) { return IsBeyond(0.4f, std::abs(nDistance), fScale); };
+        nOfRun = std::clamp(nOfRun, std::min(nOpposite, nOffset), nOffset);
+        const int nBelieved = IsError(nOffset) || 2 * std::abs(nOpposite) < nOffset ? nOfRun : nOffset;
+        return IsError(nBelieved) ? 0 : nBelieved;
     };
-    return {Believed(offset.x, opposite.x, frame.fScaleX), Believed(offset.y, opposite.y, frame.fScaleY)};
+    CDCPoint &ofRun = page.bank.Run().apart;
+    return {Believed(offset.x, opposite.x, frame.fScaleX, ofRun.x),
+            Believed(offset.y, opposite.y, frame.fScaleY, ofRun.y)};
 }
 
 template <class Point, class AnySlant>
@@ -110,8 +131,7 @@ PerBorder<Point> Mirrored(PageGeometry &page, const CDCFrontCut<Point> &front, c
     PerBorder<Point> points = MirrorImage(front.borders, frame.nWidth);
     for (Point &point : points)
         point = {point.x + offset.x, point.y + offset.y};
-    CDCInfo &info = page.bank.info;
-    info.dBottomGap = front.dBottomGap - offset.y / (info.SampleResolution * double(frame.fScaleY));
+    page.bank.info.dBottomGap = front.dBottomGap; // the edge has moved along with the border
     return points;
 }
 } // namespace

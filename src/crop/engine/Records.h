@@ -96,6 +96,7 @@ struct CDCRun {
     LastingPage topExImage;     // the rows directly above row 0 of the page in hand
     LastingPage topExImageNext; // for the next page: the last rows of this one
     LastingPage topImageNext;   // and those that followed it and came with its read-out
+    CDCPoint apart;             // of rears: how far they lie from their mirrored fronts, by what was seen so far
 };
 
 // For each source column, and nMargin more at both ends: whether it is sound, and which is read in its place.

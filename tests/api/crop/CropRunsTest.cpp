@@ -397,42 +397,101 @@ TEST_P(CropRun, DoesNotBelieveARearThatLiesFarFromItsFront)
 
 TEST_P(CropRun, FollowsARearThatLiesApartButNotABandThatHidesItsEdge)
 {
-    constexpr int APART = DPI / 4;
-    const DrawnPage front = PageOfRun(0, 1, DUPLEX), rear = PageOfRun(0, 2, DUPLEX);
-    const int nWidth = rear.Width(), nHeight = rear.Height();
+    const struct {
+        const char *szName;
+        int nApart, nNearBand, nFarBand; // pixels
+        bool bFirst;                     // of a run
+        int nBacking = 20, nShadow = 0;
+    } REARS[] = {
+        {"far apart", 50, 0, 0, true},
+        {"apart", 36, 0, 0, true},
+        {"apart like the one before, and a band at the far edge", 36, 0, 36, false},
+        {"apart like the ones before, and a band at the near edge", 36, 50, 0, false},
+        {"a band at the near edge", 0, 50, 0, true},
+        {"a little apart, and a band at the near edge", 16, 50, 0, true},
+        {"a band at the near edge, and a shadow at the far one", 0, 50, 0, true, 110, 30},
+    };
+    int nPage = 1;
     for (const bool bSideways : {false, true}) {
-        SCOPED_TRACE(bSideways);
-        const int dx = bSideways ? APART : 0, dy = bSideways ? 0 : APART;
-        DrawnPage apart = rear, hidden = rear;
-        CopyPixels(rear.View().Region(0, 0, nWidth - dx, nHeight - dy),
-                   apart.View().Region(dx, dy, nWidth - dx, nHeight - dy));
-        ASSERT_EQ(Crop(front).outcome, SUCCESS);
-        ExpectSheet(Crop(apart).page, WIDTH, HEIGHT);
+        for (const auto &c : REARS) {
+            DrawnPage front = ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.backing = c.nBacking}));
+            front.ni.InImage.ScanType = DUPLEX;
+            const int nWidth = front.Width(), nHeight = front.Height();
+            SCOPED_TRACE(std::string(c.szName) + (bSideways ? ", sideways" : ", downwards"));
+            const int dx = bSideways ? c.nApart : 0, dy = c.nApart - dx, nSheet = 60 + c.nApart;
+            DrawnPage rear = front;
+            CopyPixels(front.View().Region(0, 0, nWidth - dx, nHeight - dy),
+                       rear.View().Region(dx, dy, nWidth - dx, nHeight - dy));
+            const auto hide = [&](int nFrom, int nLength) {
+                bSideways ? rear.Fill(nFrom, 0, nLength, nHeight, c.nBacking)
+                          : rear.Fill(0, nFrom, nWidth, nLength, c.nBacking);
+            };
+            hide(nSheet, c.nNearBand);
+            hide(nSheet + (bSideways ? WIDTH : HEIGHT) - c.nFarBand, c.nFarBand);
+            for (int i = 0; i < c.nShadow; ++i)
+                bSideways ? rear.Fill(60 + WIDTH + i, 60, 1, HEIGHT, 80 + i)
+                          : rear.Fill(60, 60 + HEIGHT + i, WIDTH, 1, 80 + i);
+            nPage = c.bFirst ? 1 : nPage + 2;
+            front.ni.InImage.CurPages = std::uint16_t(nPage);
+            rear.ni.InImage.CurPages = std::uint16_t(nPage + 1);
+            ASSERT_EQ(Crop(front).outcome, SUCCESS);
+            const DrawnPage cropped = Crop(rear).page;
+            for (const int x : {-12, 12}) // within the black square
+                for (const int y : {-12, 12})
+                    EXPECT_LT(cropped.At(DPI / 2 + x, DPI / 2 + y).Level(), 20) << x << ", " << y;
+            if (c.nFarBand == 0) {
+                EXPECT_GT(cropped.At(cropped.Width() - 12, cropped.Height() - 12).Level(), 220);
+            }
+            if (c.nNearBand + c.nFarBand == 0)
+                ExpectSheet(cropped, WIDTH, HEIGHT);
+        }
+    }
+}
 
-        hidden.Fill(0, 0, bSideways ? 60 + APART : nWidth, bSideways ? nHeight : 60 + APART, 20);
-        ASSERT_EQ(Crop(front).outcome, SUCCESS);
-        const DrawnPage cropped = Crop(hidden).page;
-        EXPECT_LT(cropped.At(dx / 2 + 10, dy / 2 + 10).Level(), 40);
-        EXPECT_GT(cropped.At(cropped.Width() - 12, cropped.Height() - 12).Level(), 220);
+TEST_P(CropRun, FollowsRearsThatLieLowerOnEverySheetOfAStream)
+{
+    constexpr int APART = DPI / 4;
+    for (int nPage = 1; nPage <= 5; nPage += 2) {
+        SCOPED_TRACE(nPage);
+        const DrawnPage front = PageOfRun(0, nPage, DUPLEX);
+        DrawnPage rear = PageOfRun(0, nPage + 1, DUPLEX);
+        CopyPixels(front.View().Region(0, 0, front.Width(), front.Height() - APART),
+                   rear.View().Region(0, APART, front.Width(), front.Height() - APART));
+        for (const DrawnPage *pSide : {&front, &std::as_const(rear)})
+            ExpectSheet(ReadOut(pSide->data(), Analyse(pSide->data(), pSide->ni)).page, WIDTH, HEIGHT);
     }
 }
 
 TEST_P(CropRun, FollowsARearThatHasPartlyLeftTheScan)
 {
-    constexpr int APART = DPI / 4, MARGIN = 20;
-    DrawnPage front = ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.nMargin = MARGIN}));
-    front.ni.InImage.ScanType = DUPLEX;
-    const int nWidth = front.Width(), nHeight = front.Height();
-    for (const bool bSideways : {false, true}) {
-        SCOPED_TRACE(bSideways);
-        const int dx = bSideways ? APART : 0, dy = bSideways ? 0 : APART;
-        DrawnPage rear = front;
-        rear.Fill(0, 0, nWidth, nHeight, 20).AddNoise(4).ni.InImage.CurPages = 2;
-        CopyPixels(front.View().Region(0, 0, nWidth - dx, nHeight - dy),
-                   rear.View().Region(dx, dy, nWidth - dx, nHeight - dy));
-        ASSERT_EQ(Crop(front).outcome, SUCCESS);
-        const DrawnPage cropped = Crop(rear).page;
-        EXPECT_GT(cropped.At(12, 12).Level(), 220);
-        EXPECT_LT(cropped.At(DPI / 2, DPI / 2).Level(), 20);
+    const struct {
+        const char *szName;
+        int nApart, nMargin, nBacking;
+        bool bLine; // of print where the front ends, at which the search for the border stops
+    } SCANS[] = {{"found at the rim", DPI / 4, 20, 20, false}, {"found at print", DPI / 3, 30, 110, true}};
+    for (const auto &c : SCANS) {
+        DrawnPage front =
+            ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.backing = c.nBacking, .nMargin = c.nMargin}));
+        front.ni.InImage.ScanType = DUPLEX;
+        const int nWidth = front.Width(), nHeight = front.Height();
+        for (const bool bSideways : {false, true}) {
+            SCOPED_TRACE(std::string(c.szName) + (bSideways ? ", sideways" : ", downwards"));
+            const int dx = bSideways ? c.nApart : 0, dy = c.nApart - dx;
+            DrawnPage rear = front;
+            rear.Fill(0, 0, nWidth, nHeight, c.nBacking).AddNoise(4);
+            CopyPixels(front.View().Region(0, 0, nWidth - dx, nHeight - dy),
+                       rear.View().Region(dx, dy, nWidth - dx, nHeight - dy));
+            if (c.bLine)
+                rear.Fill(bSideways ? nWidth - c.nMargin : 150, bSideways ? 150 : nHeight - c.nMargin,
+                          bSideways ? 4 : WIDTH - 200, bSideways ? HEIGHT - 200 : 4, 30);
+            for (const int nPage : {1, 3}) { // on the first page of a run the search goes on to the rim
+                front.ni.InImage.CurPages = std::uint16_t(nPage);
+                rear.ni.InImage.CurPages = std::uint16_t(nPage + 1);
+                ASSERT_EQ(Crop(front).outcome, SUCCESS);
+                const DrawnPage cropped = Crop(rear).page;
+                EXPECT_GT(cropped.At(12, 12).Level(), 220);
+                EXPECT_LT(cropped.At(DPI / 2, DPI / 2).Level(), 20);
+            }
+        }
     }
 }
