@@ -6,6 +6,7 @@
 #include "crop/engine/Steps.h"
 #include "crop/samples/ColumnFaults.h"
 #include "crop/samples/Samples.h"
+#include "crop/samples/Streaks.h"
 
 #include <cmath>
 #include <cstring>
@@ -227,6 +228,9 @@ int TakeSamples(const Preprocessing &work)
     if (nMessage >= MSG_SUCCESS && nEnd > nHeight)
         nMessage = cdcResizeFromTwoInputs({}, rows.Rows(nBottom, rows.nHeight - nBottom), sampling,
                                           RowsOf(luminance, nHeight, nEnd), RowsOf(work.chroma, nHeight, nEnd));
+    if (nMessage >= MSG_SUCCESS && !info.DoFillBadPixels && !backing.IsLinePair)
+        nMessage = PaintOverStreaks(RowsOf(luminance, work.nFirstRow, nHeight), RowsOf(chroma, work.nFirstRow, nHeight),
+                                    backing);
     if (nMessage < MSG_SUCCESS)
         return nMessage;
     if (work.infrared) {

@@ -254,6 +254,28 @@ TEST_P(DeskewCropTest, FillsADeadColumnWhereTheFirstPageAsksForIt)
     EXPECT_EQ(Crop(scan).found.BadPixels, 0);
 }
 
+TEST_P(DeskewCropTest, TakesNoStreakOfDirtForTheSideOfTheSheet)
+{
+    constexpr struct {
+        const char *szName;
+        int nBacking, nDirt, x, nWidth;
+        double dFrom = 0; // share of the rows
+    } STREAKS[] = {
+        {"on black", 20, 70, 12, 2},       {"on gray", 120, 70, 12, 2},
+        {"on light gray", 180, 70, 12, 2}, {"at the rim", 20, 90, 0, 3},
+        {"wide", 20, 90, 12, 12},          {"dirt that came with the sheet", 20, 90, 12, 3, 0.3},
+    };
+    for (const auto &c : STREAKS) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage scan = SkewedScan(Format::GRAY, {.dAngle = 1, .backing = c.nBacking});
+        const int yFirst = int(c.dFrom * scan.Height());
+        scan.Fill(c.x, yFirst, c.nWidth, scan.Height() - yFirst, c.nDirt);
+        const Cropped cropped = Crop(scan);
+        ExpectSheet(cropped.page, WIDTH, HEIGHT);
+        EXPECT_EQ(cropped.found.BadPixels, 0); // it was not asked for
+    }
+}
+
 TEST_P(DeskewCropTest, StaysOpenAfterARefusal)
 {
     const DrawnPage scan = SkewedScan();
