@@ -423,8 +423,8 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
  *   takes     the region of a GRAYIMAGE of 8 bits or a COLORIMAGE of 24. Documents are lighter than the backing, lie
  *             half an inch apart, and 2 mm from the edge of the scan
  *   asks      InImage.BackgroundColor must be the true level of the backing: up to 60 for a black one, some 80 to 130
- *             for a gray one; above 150 the result is ERR_NOTSUPPORT. AdjCrop, AUTOCROP_FIXED_SIZE, EdgeCleanup, fill
- *             colour and OutMode count as for a sheet, and Rotate as below
+ *             for a gray one; above 150 the result is ERR_NOTSUPPORT. AUTOCROP_FIXED_SIZE, EdgeCleanup, fill colour and
+ *             OutMode count as for a sheet, AdjCrop in single pixels, and Rotate as below
  *   *pDes     a new block always; a block of the library that stood there is freed, ALSO IF IT IS THE SCAN
  *   status    how many more wait for GetMultipleImage, until the next flatbed scan is cropped or measured
  * A scan whose documents cannot be told from the backing comes back whole.
@@ -438,17 +438,18 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
 
 /* ---- Two sides in one image ---- */
 
-/* OutImage.Merge2Side. The first side is the front, or the rear where a carrier sheet lay the other way round. */
-#define MERGE_SIDES 0x01          /* the first side to the left of the second */
-#define MERGE_REAR_90 0x02        /* Merge2Side only: the rear is turned clockwise before it is joined */
+/* OutImage.Merge2Side. The first side is the front, or the rear where a carrier sheet lay the other way round. With
+ * MERGE_VERTICAL one side is upside down, as when a sheet is unfolded along its bottom edge: from Merge2Side the
+ * second, from the crop exports the first. */
+#define MERGE_SIDES 0x01   /* the first side to the left of the second */
+#define MERGE_REAR_90 0x02 /* Merge2Side only: the rear is turned clockwise before it is joined */
 #define MERGE_REAR_270 0x04
 #define MERGE_REAR_180 0x06
 #define MERGE_FIXED_ORDER 0x08    /* the front is first, however the carrier sheet lay */
 #define MERGE_REAR_FIRST 0x10     /* with MERGE_FIXED_ORDER: the rear is */
-#define MERGE_TURN_EACH_SIDE 0x20 /* OutImage.Rotate turns the sides and not the whole image; includes MERGE_NO_FLIP */
+#define MERGE_TURN_EACH_SIDE 0x20 /* OutImage.Rotate turns the sides, not the whole image; includes MERGE_NO_FLIP */
 #define MERGE_NO_FLIP 0x40        /* with MERGE_VERTICAL: neither side is upside down */
-#define MERGE_VERTICAL 0x80       /* the first above the second. Merge2Side sets the second upside down, as when a sheet
-                                   * is unfolded along its bottom edge; the crop exports do that to the first. */
+#define MERGE_VERTICAL 0x80       /* the first above the second, and one of them upside down */
 
 /* Crops the two sides of a sheet and joins them: the halves of a folded A3 page, or both sides of a card.
  *   takes     pSrc the front and pSrc2 the rear of a DUPLEX scan, both gray or both colour, of 50 dpi or more. One
@@ -644,6 +645,7 @@ QM_API int32_t ImageMagnificationProofread(const uint8_t *pSrc, NIDATA *pNi, con
  *   of 24 bits    a gray page by OutImage.Gray and a black-and-white one by OutImage.BW, also in Group 4, as the bits
  *                 GRAYIMAGE and BWIMAGE of OutImage.OutMode ask
  *   of 8 bits     the black-and-white one, never compressed
+ * The three BW.G4Size bytes are written by this call, not by GetMultipleImage.
  * Pages of an earlier call that were not fetched are dropped, whichever thread made them. */
 QM_API int32_t MultiStream(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
@@ -722,7 +724,8 @@ QM_API int32_t AdvColorDrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, vo
  *                              0 to 20, usually 10. *pDes may be null. Black and white is always dynamic, in Pixel / 8
  *                              bytes a line. BW.Threshold, BW.Sensitivity, Gray.Mode and Gray.ColorFilter are written
  *   a colour result            has 24 bits. Of a channel's filter ADVDROP_ON alone is the fast automatic dropout; with
- *                              ADVDROP_FAST or ADVDROP_QUALITY the pixels in which the channel is ahead become white
+ *                              ADVDROP_FAST or ADVDROP_QUALITY the pixels in which the channel is ahead become white,
+ *                              and *pDes must be your page
  * Above 300 dpi both ways the work is done at 300 dpi and scaled back; *pDes may then be null for gray and colour, and
  * black and white has (Pixel + 7) / 8 bytes a line. SS_NOTHINGFOUND: the page was too small to look for colours or,
  * with ERR_ENGINE, they cannot be told from the paper. */
@@ -994,8 +997,7 @@ QM_API int32_t ColorRegistration(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
  *
  *   to read   plCreateType is null, or points to a value that is no type. pSrc is the region of a page of 1, 8, 24 or
  *             32 bits and 50 dpi or more, with the bars across it and within 4 inches of its first print; pDes is not
- *             used. The status is the type, 0 for a page without one, or
- *             SS_NOTHINGFOUND for one too small to look at
+ *             used. The status is the type, 0 for a page without one, or SS_NOTHINGFOUND for one too small to look at
  *   to draw   *plCreateType is a type. Its sheet, InImage.Pixel x Line, comes packed at *pDes, with bars along all four
  *             edges and a caption; pSrc may be null. Make it 3.6 inches or more each way */
 QM_API int32_t PatchCode(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const int32_t *plCreateType,
@@ -1204,7 +1206,7 @@ typedef struct MRDResultList {
     MRDResultEntry *pFirst; /* the others follow it; null without any */
 } MRDResultList;
 
-/* What stands between the fillers of the name, surnames first. */
+/* What stands between the fillers of the name, surnames first. Nothing tells where the given names begin. */
 typedef struct MRDNamePartRef {
     uint32_t nEntryCount;
     MRDResultEntry *pFirst;
