@@ -131,7 +131,10 @@ PerBorder<Point> Mirrored(PageGeometry &page, const CDCFrontCut<Point> &front, c
     PerBorder<Point> points = MirrorImage(front.borders, frame.nWidth);
     for (Point &point : points)
         point = {point.x + offset.x, point.y + offset.y};
-    page.bank.info.dBottomGap = front.dBottomGap; // the edge has moved along with the border
+    // The next page must keep clear of this sheet's end. Where print hides the top of the front, the rear only seems to
+    // lie higher, so its end counts as no higher than that of the front.
+    CDCInfo &info = page.bank.info;
+    info.dBottomGap = front.dBottomGap - std::min(offset.y, 0) / (info.SampleResolution * double(frame.fScaleY));
     return points;
 }
 } // namespace

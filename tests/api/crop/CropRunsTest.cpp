@@ -462,6 +462,21 @@ TEST_P(CropRun, FollowsRearsThatLieLowerOnEverySheetOfAStream)
     }
 }
 
+TEST_P(CropRun, FindsTheRearAfterASheetWhoseFrontHidesItsTopEdge)
+{
+    PerSide<Stream> streams = {StreamOf({0, 0, 0}, 80), StreamOf({0, 0, 0}, 80)};
+    for (Stream &stream : streams)
+        stream.lines.ni.InImage.ScanType = DUPLEX;
+    streams[CDC_FRONT].lines.Fill(0, 150, SCAN_WIDTH, 50, 20); // a heading as dark as the backing
+    for (int i = 0; i < 3; ++i) {
+        SCOPED_TRACE(i);
+        CropNext(streams[CDC_FRONT], i, 2 * i + 1);
+        const Cropped rear = CropNext(streams[CDC_REAR], i, 2 * i + 2);
+        if (i > 0)
+            ExpectSheet(rear.page, WIDTH, HEIGHT);
+    }
+}
+
 TEST_P(CropRun, FollowsARearThatHasPartlyLeftTheScan)
 {
     const struct {
