@@ -198,7 +198,8 @@ void cdcsCSRemoveEdge(const ConstPage &luminance, const Page &edges, const Sheet
 void ClearStreaks(const ConstPage &luminance, const Page &edges, const SheetEdges &sheet, const FilmRange &film)
 {
     constexpr int BESIDE = 8, MARKED = 3; // to the film beside a streak, and to the last of its marks
-    constexpr int LEAST_CONTRAST = 3, LEAST_ROWS = 4;
+    constexpr int LEAST_CONTRAST = 6;     // columns of an uneven sensor differ by less
+    constexpr int LEAST_ROWS = 4;
     const LineShift shift(-std::tan(sheet.dAngle * CDC_RADIANS));
     const auto isFilm = [&](int nLevel) { return nLevel >= film.nDarkest && nLevel <= film.nLightest; };
     const auto isBetweenFilm = [&](int x, int y) {

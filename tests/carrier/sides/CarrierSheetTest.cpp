@@ -160,15 +160,20 @@ TEST_F(CarrierSheetCrop, TakesNoStreakOfDirtForASideOfTheDocument)
 TEST_F(CarrierSheetCrop, TakesNoFrameOfADarkPhotoForAStreakOfDirt)
 {
     constexpr int FRAME = 2, LENGTH = 590; // almost that of the sheet
-    for (const int nBacking : {20, 50, 130}) {
-        DrawnPage photo(WIDTH, LENGTH, Format::GRAY, 235, SHEET_DPI);
-        photo.Fill(FRAME, FRAME, WIDTH - 2 * FRAME, LENGTH - 2 * FRAME, nBacking + 4).Fill(150, 150, 200, 150, 235);
-        DrawnPage scan = InSheet(photo, {}, {.backing = nBacking});
-        scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
-        const DrawnPage page = Crop(scan).page;
-        EXPECT_NEAR(page.Width(), WIDTH, 10) << "backing " << nBacking;
-        EXPECT_NEAR(page.Height(), LENGTH, 15) << "backing " << nBacking;
-    }
+    for (const int nBacking : {20, 50, 130})
+        for (const int nUneven : {0, 5}) { // columns of the sensor, where the frame's sides are
+            SCOPED_TRACE(testing::Message() << "backing " << nBacking << ", columns lighter by " << nUneven);
+            DrawnPage photo(WIDTH, LENGTH, Format::GRAY, 235, SHEET_DPI);
+            photo.Fill(FRAME, FRAME, WIDTH - 2 * FRAME, LENGTH - 2 * FRAME, nBacking + 4).Fill(150, 150, 200, 150, 235);
+            DrawnPage scan = InSheet(photo, {}, {.backing = nBacking});
+            for (int y = 0; y < scan.Height(); ++y)
+                for (const int x : {79, 80, 81, 82, 577, 578, 579, 580})
+                    scan.Set(x, y, std::min(scan.At(x, y).Level() + nUneven, 255));
+            scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+            const DrawnPage page = Crop(scan).page;
+            EXPECT_NEAR(page.Width(), WIDTH, 10);
+            EXPECT_NEAR(page.Height(), LENGTH, 15);
+        }
 }
 
 TEST_F(CarrierSheetCrop, StraightensBothSidesOfADocumentThatLiesAskewInABlackSheet)
