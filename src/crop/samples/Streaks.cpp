@@ -3,9 +3,9 @@
 // no document is so narrow.
 //
 // The edge of a sheet that is about as light as the backing shows as such a line too, and so do the ruled lines on it.
-// They end with the sheet, while dirt reaches an end of the scan. Where the sheet fills its scan, only their slant
-// tells them from dirt, which is exactly upright, and a sheet may lie straight. So on a backing for which paper can be
-// taken, streaks are sought only if the scan shows a sheet that cannot.
+// They end with the sheet, while dirt reaches an end of the scan that the sheet leaves free. Where a sheet begins in
+// the first row, its paper may pass for the backing, and the true backing beside it then differs up to the ends of the
+// scan. Without a sheet in sight such lines may be all that shows of one, and nothing is sought.
 //
 // What stays: a streak across a sheet, a very faint one, and one that covers less than half of the rows.
 #include "crop/samples/Streaks.h"
@@ -16,7 +16,7 @@ namespace crop
 {
 namespace
 {
-constexpr int TESTED_ROWS = 64;
+constexpr int TESTED_ROWS = 64, END_ROWS = 8; // of the whole scan, and at each of its ends
 constexpr int MOST_ON_BACKING = TESTED_ROWS / 4, LEAST_ON_STREAK = TESTED_ROWS / 2; // of them differ
 constexpr int WIDEST_STREAK = CDC_SAMPLE_RESOLUTION / 10;
 constexpr int LEAST_SHEET = int(CDC_LEAST_SIDE * CDC_SAMPLE_RESOLUTION);
@@ -39,6 +39,16 @@ bool IsUpright(const std::uint8_t *pbyCounts, const std::uint8_t *pbyEnd, bool b
     return nMost >= LEAST_ON_STREAK && 4 * (bAtRim ? nLess : nMore) >= 3 * nMost;
 }
 
+// Whether a streak reaches an end of the scan where nothing wider lies. Beside the edge of a sheet, noise makes single
+// rows differ, and an uneven backing differs next to it, too.
+bool ReachesFreeEnd(const std::uint8_t *pbyCounts, int nWidth, int xFirst, int xEnd)
+{
+    const std::uint8_t *const pbyEnd = pbyCounts + nWidth;
+    const int nBeside = pbyCounts[xFirst >= 2 ? xFirst - 2 : xEnd + 1];
+    return *std::max_element(pbyCounts + xFirst, pbyCounts + xEnd) >= nBeside + END_ROWS / 2 &&
+           std::search_n(pbyCounts, pbyEnd, WIDEST_STREAK + 1, END_ROWS / 2, std::greater_equal<int>()) == pbyEnd;
+}
+
 class Scan
 {
   public:
@@ -49,18 +59,10 @@ class Scan
     {
     }
 
-    void CountRow(int y, int xFirst, int xEnd, std::uint8_t *pbyCounts) const
+    void CountRow(int y, std::uint8_t *pbyCounts) const
     {
-        CountOffBacking(m_luminance.Row(y) + xFirst, m_chroma.Row(y) + xFirst, pbyCounts, xEnd - xFirst, m_nLevel,
-                        m_nLumDiff, m_nChrDiff);
-    }
-
-    bool ReachesAnEnd(int xFirst, int xEnd) const
-    {
-        std::uint8_t abyCounts[WIDEST_STREAK] = {};
-        for (const int y : {0, m_luminance.nHeight - 1})
-            CountRow(y, xFirst, xEnd, abyCounts);
-        return std::ranges::any_of(abyCounts, [](int nOff) { return nOff > 0; });
+        CountOffBacking(m_luminance.Row(y), m_chroma.Row(y), pbyCounts, m_luminance.nWidth, m_nLevel, m_nLumDiff,
+                        m_nChrDiff);
     }
 
     // With its soft edges.
@@ -85,27 +87,30 @@ int PaintOverStreaks(const Page &luminance, const Page &chroma, const CDCBacking
 {
     if (!backing.nDoGetBackground)
         return MSG_SUCCESS;
-    const int nWidth = luminance.nWidth;
-    const Buffer<std::uint8_t> off = MakeBufferRetry<std::uint8_t>(nWidth + 2, ZERO_FILLED);
-    if (!off)
-        return cdcNoMemory(LOG_HERE, nWidth);
+    const int nWidth = luminance.nWidth, nHeight = luminance.nHeight, nColumns = nWidth + 2;
+    const Buffer<std::uint8_t> counts = MakeBufferRetry<std::uint8_t>(3 * nColumns, ZERO_FILLED);
+    if (!counts)
+        return cdcNoMemory(LOG_HERE, 3 * nColumns);
+    std::uint8_t *const pbyOff = counts.get(), *const pbyTop = pbyOff + nColumns, *const pbyBottom = pbyTop + nColumns;
     const Scan scan(luminance, chroma, backing);
     for (int i = 0; i < TESTED_ROWS; ++i)
-        scan.CountRow(luminance.nHeight * i / TESTED_ROWS, 0, nWidth, off.get());
+        scan.CountRow(nHeight * i / TESTED_ROWS, pbyOff);
+    for (int i = 0; i < std::min(END_ROWS, nHeight); ++i) {
+        scan.CountRow(i, pbyTop);
+        scan.CountRow(nHeight - 1 - i, pbyBottom);
+    }
 
-    const std::uint8_t *const pbyFirst = off.get(), *const pbyEnd = pbyFirst + nWidth;
-    const bool bShowsSheet =
-        std::search_n(pbyFirst, pbyEnd, LEAST_SHEET, MOST_ON_BACKING, std::greater<int>()) != pbyEnd;
-    if (!bShowsSheet && !backing.CanBeSwitched())
+    if (std::search_n(pbyOff, pbyOff + nWidth, LEAST_SHEET, LEAST_ON_STREAK, std::greater<int>()) == pbyOff + nWidth)
         return MSG_SUCCESS;
     for (int x = 0, xEnd; x < nWidth; x = xEnd) {
         xEnd = x + 1;
-        if (off[x] <= MOST_ON_BACKING)
+        if (pbyOff[x] <= MOST_ON_BACKING)
             continue;
-        while (std::max(off[xEnd], off[xEnd + 1]) > MOST_ON_BACKING) // two columns of backing end it
+        while (std::max(pbyOff[xEnd], pbyOff[xEnd + 1]) > MOST_ON_BACKING) // two columns of backing end it
             ++xEnd;
         const bool bAtRim = x == 0 || xEnd == nWidth;
-        if (xEnd - x <= WIDEST_STREAK && IsUpright(pbyFirst + x, pbyFirst + xEnd, bAtRim) && scan.ReachesAnEnd(x, xEnd))
+        if (xEnd - x <= WIDEST_STREAK && IsUpright(pbyOff + x, pbyOff + xEnd, bAtRim) &&
+            (ReachesFreeEnd(pbyTop, nWidth, x, xEnd) || ReachesFreeEnd(pbyBottom, nWidth, x, xEnd)))
             scan.PaintOver(x, xEnd);
     }
     return MSG_SUCCESS;
