@@ -109,7 +109,8 @@ static int CountsAsBlank(const uint8_t *pPage, NIDATA *pNi, uint32_t unRefBlankS
     return BlankPageDetection(pPage, NULL, pNi, NULL, &lStatus) == 0 && lStatus == SS_BLANKPAGE;
 }
 
-/* By its edges a photo can pass for blank, but not by its size in Group 4. A page that cannot be judged is kept. */
+/* By its edges a photo or a lone page number can pass for blank, but rarely by its size in Group 4. A page that cannot
+ * be judged is kept. */
 static int IsBlank(const uint8_t *pPage, NIDATA *pNi)
 {
     return CountsAsBlank(pPage, pNi, 0) && CountsAsBlank(pPage, pNi, pNi->InImage.Line / 8 + 256);
