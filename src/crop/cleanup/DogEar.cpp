@@ -2,8 +2,8 @@
 // line is fitted to that profile. If the line cuts off 0.4 inch or more, its shorter leg decides whether the fold is as
 // large as was asked for. Otherwise 92 % of the triangle of that size must be missing.
 //
-// Missing paper is told by its luminance alone, which must be near that of the fill colour or the backing. So a corner
-// that is torn off, or printed in that level, passes for a fold too.
+// Missing paper is told by its luminance alone, which must be near that of the fill colour or the backing, and nearer
+// to it than to the paper's. So a corner that is torn off, or printed in that level, passes for a fold too.
 #include "crop/cleanup/EdgeView.h"
 
 #include <cmath>
@@ -17,6 +17,9 @@ namespace
 constexpr double SHORTEST_FOLD = 0.04, LONGEST_FOLD = 2.0; // inches that may be asked for
 constexpr double LINE_DECIDES_FROM = 0.4;
 constexpr double COVERED_SHARE = 0.92;
+
+constexpr double RIM_DEPTH = 0.2;   // inches; most of what the page shows there is paper
+constexpr double PAPER_SHARE = 0.4; // of that rim, which no fold takes up
 
 // The levels that show where there is no paper.
 struct Outside {
@@ -51,6 +54,25 @@ double LengthInBounds(double dLength)
     return SHORTEST_FOLD;
 }
 
+// Where the paper itself would pass for missing, only what is nearer to the outside's level than to the paper's does.
+Outside ApartFromPaper(const ConstPage &page, Resolution resolution, Outside outside)
+{
+    int nCount = 0, nHeld = 0, nDistance = 0;
+    for (const CDCBorder side : {CDC_TOP, CDC_LEFT, CDC_RIGHT, CDC_BOTTOM}) {
+        const EdgeView<const std::uint8_t> view = ViewFromSide(page, side);
+        const int nDepth = rd(RIM_DEPTH * (IsTopOrBottom(side) ? resolution.nY : resolution.nX));
+        for (int i = 0; i < view.nLength; ++i)
+            if (const int nPixel = LevelAt(view, i, nDepth); outside.Holds(nPixel)) {
+                ++nHeld;
+                nDistance += outside.nLevel - nPixel;
+            }
+        nCount += view.nLength;
+    }
+    if (nHeld > PAPER_SHARE * nCount)
+        outside.nTolerance = (std::abs(nDistance) + nHeld) / (2 * nHeld); // half the mean, rounded
+    return outside;
+}
+
 FoldSearch PrepareSearch(const ConstPage &page, Resolution resolution, const DogEarSearch &search)
 {
     const double dLength = LengthInBounds(search.dLength);
@@ -58,7 +80,8 @@ FoldSearch PrepareSearch(const ConstPage &page, Resolution resolution, const Dog
     const int nFillNoise = nFill < 95 ? 8 : nFill < 160 ? 10 : 14;
     const int nBackingNoise = nBacking < 64 ? 28 : nBacking < 95 ? 22 : 18;
     const auto outside = [&](const Rgb &color, int nNoise) {
-        return Outside{page.IsColor() ? LevelOfPixel(color) : GrayOfPaint(color), search.bExactColors ? 1 : nNoise};
+        const int nLevel = page.IsColor() ? LevelOfPixel(color) : GrayOfPaint(color);
+        return search.bExactColors ? Outside{nLevel, 1} : ApartFromPaper(page, resolution, {nLevel, nNoise});
     };
     const int nWidth = std::min(rd(2.0 * resolution.nX) + rd(resolution.nX * dLength), page.nWidth);
     const int nHeight = std::min(rd(2.0 * resolution.nY) + rd(resolution.nY * dLength), page.nHeight);

@@ -140,6 +140,33 @@ TEST(DogEar, CountsItsShorterLegOnPaper)
     EXPECT_FALSE(QMDetectDogEar(page.View(), {100, 200}, {0, 0.56, {255, 255, 255}, {25, 25, 25}}).bFound);
 }
 
+TEST(DogEar, IsToldFromPaperOfMuchTheSameLevel)
+{
+    constexpr struct {
+        const char *szName;
+        int nPaper, nBacking;
+        int nLeg, nShown; // the fold, and what shows there
+    } CASES[] = {
+        {"paper as white as the fill colour", 250, 15, 0, 0},
+        {"paper as white as the backing", 235, 240, 0, 0},
+        {"a fold in white paper", 250, 15, 50, 15},
+        {"a fold in the fill colour", 245, 15, 50, 255},
+    };
+    for (const auto &c : CASES)
+        for (const Format format : {Format::GRAY, Format::RGB}) {
+            SCOPED_TRACE(c.szName);
+            DrawnPage page(300, 400, format, c.nPaper, 100);
+            FoldCorners(page, 8, c.nLeg, c.nShown);
+            const auto isFound = [&](double dLength) {
+                const auto byBacking = std::uint8_t(c.nBacking);
+                const Rgb backing = {byBacking, byBacking, byBacking};
+                return QMDetectDogEar(page.View(), {100, 100}, {0, dLength, {255, 255, 255}, backing}).bFound;
+            };
+            EXPECT_EQ(isFound(0.48), c.nLeg > 0);
+            EXPECT_FALSE(isFound(0.56));
+        }
+}
+
 TEST(DogEar, ShowsInTheFillColourAndInAMask)
 {
     DrawnPage page(300, 300, Format::GRAY, 200, 100);
