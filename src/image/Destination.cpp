@@ -87,6 +87,13 @@ void Destination::HandOver()
     }
 }
 
+bool LiesOver(const std::uint8_t *pDes, const ConstPage &source)
+{
+    ConstPage place = source;
+    place.pPixels = pDes;
+    return Overlap(place, source);
+}
+
 namespace
 {
 Outcome Copy(const ConstPage &page, Destination destination)

@@ -59,6 +59,9 @@ class Destination
     bool m_bCopyBack = false;
 };
 
+// Whether a page of the source's size that is written at pDes lies over the source.
+bool LiesOver(const std::uint8_t *pDes, const ConstPage &source);
+
 // A finished page, by the same rule. It may lie in *pDes itself.
 Outcome HandOverCopy(std::uint8_t **pDes, const ConstPage &page, Room room = Room::AS_GIVEN);
 

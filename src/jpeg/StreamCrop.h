@@ -47,8 +47,8 @@ struct StreamCropAnswer {
 
 // A whole page in one call. *pDes follows the rule of Destination and may hold the source; memory of the caller's own
 // has room for the raw result, and for 4 MB at least where that is JPEG. After a failure no new block is left there.
-// A raw page that lies at *pDes goes through JPEG when it has 32 inches or more, or when there is no memory for a copy
-// of the raw result: that costs less.
+// A raw page whose place a raw result is to take goes through JPEG when it has 32 inches or more, or when there is no
+// memory for a copy of the result: that costs less.
 StreamCropAnswer JPGVeDoziCrop(const ConstPage &page, Resolution resolution, const StreamCropRequest &request,
                                std::uint8_t **pDes);
 // The resolution is for a stream that tells none.

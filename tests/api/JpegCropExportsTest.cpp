@@ -1,3 +1,4 @@
+#include "analysis/orientation/Lettering.h"
 #include "carrier/DrawnSheets.h"
 #include "crop/Crop.h"
 #include "jpeg/CropInput.h"
@@ -862,4 +863,30 @@ TEST_F(JpegCropExports, CutWithoutARasterWhenThereIsNoMemoryForOne)
     const Output output = caller.Give(stream, true);
     EXPECT_EQ(output.outcome, SUCCESS);
     EXPECT_NEAR(output.rows.Width(), 426, 16); // the box round the sheet as it lay
+}
+
+// It may run out as late as at the turn by the print, when the page has been cropped.
+TEST_F(JpegCropExports, CutTheScanAsItWasWhenMemoryRunsOutInItsPlace)
+{
+    DrawnPage scan = ScanOf(LetteredPage(), {.dAngle = 2});
+    scan.ni = Asking(scan.ni, true, false);
+    scan.ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
+    bool bRefused = false;
+    const auto crop = [&](int nBlocks, bool bInPlace) {
+        DrawnPage page = scan;
+        Result result;
+        std::uint8_t *pInPlace = page.data(), **pDes = bInPlace ? &pInPlace : &result.pDes;
+        std::int32_t lRows = 0;
+        const ScarceHeap heap(nBlocks);
+        EXPECT_EQ(JpegCrop(page.data(), pDes, &page.ni, nullptr, nullptr, 0, &lRows), 0);
+        bRefused = heap.HasRefused();
+        return DrawnPage(PackedView(*pDes, int(page.ni.OutImage.ImageWidth), lRows));
+    };
+    const DrawnPage cut = crop(0, false), turned = crop(INT32_MAX, false);
+    for (int nBlocks = 0;; ++nBlocks) {
+        const DrawnPage page = crop(nBlocks, true);
+        EXPECT_LT(MeanDifference(page, page.Width() == cut.Width() ? cut : turned), 4) << nBlocks;
+        if (!bRefused)
+            break;
+    }
 }

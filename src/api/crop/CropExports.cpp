@@ -7,6 +7,7 @@
 #include "api/crop/CropRequest.h"
 #include "api/crop/Flatbed.h"
 #include "api/OrientationExports.h"
+#include "image/Destination.h"
 
 #include <algorithm>
 #include <cstdio>
@@ -180,7 +181,7 @@ Resolution ResolutionAfterTurn(const NIDATA &ni, int nAngle)
     return bOnItsSide ? Resolution{ni.InImage.YRes, ni.InImage.XRes} : ResolutionOf(ni);
 }
 
-CroppedPage CropWholePage(const CropCall &call, DocInfo *pDocInfo, CropModes modes = {.bWholePage = true})
+CroppedPage CropWholePage(const CropCall &call, DocInfo *pDocInfo, CropModes modes)
 {
     SheetFound sheet;
     const Outcome analysed = INT_DeskewCropCont(call, modes, pDocInfo, sheet);
@@ -189,11 +190,16 @@ CroppedPage CropWholePage(const CropCall &call, DocInfo *pDocInfo, CropModes mod
     return {INT_GetDeskewCropContImage(call, nullptr, 0), ResolutionAfterTurn(call.ni, sheet.nAngle)};
 }
 
+bool MayBeTurnedAgain(const NIDATA &ni)
+{
+    return TurnsByPrint(ni) && !(ni.OutImage.AutoCrop & AUTOCROP_FIXED_SIZE) &&
+           ni.OutImage.AOMode != AOMODE_FAINT_PRINT;
+}
+
 bool IsTurnedAgain(const NIDATA &ni, const CroppedPage &cropped)
 {
     const NIOUTIMAGE &out = ni.OutImage;
-    return !cropped.outcome.Failed() && TurnsByPrint(ni) && out.ImageWidth > 0 &&
-           !(out.AutoCrop & AUTOCROP_FIXED_SIZE) && out.AOMode != AOMODE_FAINT_PRINT &&
+    return !cropped.outcome.Failed() && MayBeTurnedAgain(ni) && out.ImageWidth > 0 &&
            out.ImageWidth <= 1u * LARGEST_TURNED_AGAIN * cropped.resolution.nX &&
            out.ImageHeight <= 1u * LARGEST_TURNED_AGAIN * cropped.resolution.nY;
 }
@@ -214,6 +220,23 @@ Outcome TurnSmallPageAgain(const CropCall &call, const CroppedPage &cropped, con
         WriteResultSize(call.ni, int(turned.OutImage.ImageWidth), int(turned.OutImage.ImageHeight));
     QM_LOG_AS(LOG_API, szCaller, "Out: %s already finished!!AutoOrientation ends.\n", szCaller);
     return outcome;
+}
+
+// When the page has been cropped, there may be no memory to turn it. One that takes the place of its scan is therefore
+// finished elsewhere, so that a failure leaves the scan whole.
+CroppedSheet CropAndTurn(const CropCall &call, DocInfo *pDocInfo, CropModes modes, const char *szCaller)
+{
+    if (!call.pDes || !MayBeTurnedAgain(call.ni) || !LiesOver(*call.pDes, SourceRegion(call.pSrc, call.ni))) {
+        const CroppedPage cropped = CropWholePage(call, pDocInfo, modes);
+        return {TurnSmallPageAgain(call, cropped, szCaller), cropped.outcome.lStatus};
+    }
+    std::uint8_t *pWork = nullptr;
+    const CroppedSheet sheet = CropAndTurn({call.frame, call.pSrc, &pWork, call.ni}, pDocInfo, modes, szCaller);
+    const Buffer<std::uint8_t> work(pWork);
+    if (!work || sheet.outcome.Failed())
+        return sheet;
+    const Outcome handed = HandOverResult(call.pDes, CroppedPageOf(pWork, call.ni), SourceRegion(call.pSrc, call.ni));
+    return handed.Failed() ? CroppedSheet{ResetAfterFailure(LOG_HERE, handed)} : sheet;
 }
 
 } // namespace
@@ -263,18 +286,16 @@ CroppedSheet INT_DeskewCrop(const CropCall &call, DocInfo *pDocInfo)
         return {BAD_SCAN_MODE};
     if (call.ni.InImage.ScanType == FLATBED)
         return {CropFlatbedScan(call, pDocInfo)};
-    const CroppedPage cropped = CropWholePage(call, pDocInfo);
-    if (pDocInfo && !cropped.outcome.Failed())
+    const CroppedSheet sheet = CropAndTurn(call, pDocInfo, {.bWholePage = true}, __func__);
+    if (pDocInfo && !sheet.outcome.Failed())
         QM_LOG(LOG_API, "Out: SkewedAngle=%f\n", pDocInfo->SkewAngle);
-    const Outcome outcome = TurnSmallPageAgain(call, cropped, __func__);
-    QM_LOG(LOG_API, "Out: msg=%d, status=%d\n", outcome.lResult, outcome.lStatus);
-    return {outcome, cropped.outcome.lStatus};
+    QM_LOG(LOG_API, "Out: msg=%d, status=%d\n", sheet.outcome.lResult, sheet.outcome.lStatus);
+    return sheet;
 }
 
 Outcome CropOnOtherBacking(const CropCall &call, DocInfo *pDocInfo)
 {
-    const CroppedPage cropped = CropWholePage(call, pDocInfo, {.bWholePage = true, .bSwitchBackground = true});
-    return TurnSmallPageAgain(call, cropped, "SwitchBackground");
+    return CropAndTurn(call, pDocInfo, {.bWholePage = true, .bSwitchBackground = true}, "SwitchBackground").outcome;
 }
 
 int32_t DeskewCrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus)

@@ -251,12 +251,8 @@ Outcome SendNextDocument(const OutputCall &call, Format format)
 // the last strip would be known, so the caller's memory counts as large enough there.
 bool IsStoredInPlace(const Call &call, const Progress &progress)
 {
-    if (progress.unInputs != 1 || !call.pSrc || !*call.pDes || call.IsJpegInput())
-        return false;
-    const ConstPage source = SourcePage(call.pSrc, call.ni);
-    ConstPage place = source;
-    place.pPixels = *call.pDes;
-    return Overlap(place, source);
+    return progress.unInputs == 1 && call.pSrc && *call.pDes && !call.IsJpegInput() &&
+           LiesOver(*call.pDes, SourcePage(call.pSrc, call.ni));
 }
 
 // The steps that make such a result see only the stored page, and would take the caller's memory for large enough. So

@@ -338,10 +338,11 @@ StreamCropAnswer JPGVeDoziCrop(const ConstPage &page, Resolution resolution, con
     if (!page.IsEmpty() && page.nBytesPerLine < BytesOfPixels(page.nWidth, page.format))
         return Failure(BAD_DATA);
     JpegPicture picture = {page.nWidth, page.nHeight, page.format, resolution};
-    const bool bInPlace = page.pPixels == *pDes && page.Bits() >= 8;
+    // A stream takes the place of the page only when it is complete, so that the rows can be read where they lie.
+    const bool bInPlace = page.pPixels == *pDes && page.Bits() >= 8 && !request.bJpegOut;
     if (!bInPlace || page.nHeight / LONG_INCHES < resolution.nY) {
         const StreamCropAnswer answer = CropPage(picture, page, {}, request, pDes);
-        if (!bInPlace || request.bJpegOut || answer.outcome != NO_MEMORY)
+        if (!bInPlace || answer.outcome != NO_MEMORY)
             return answer;
         QM_LOG(PAGE, "Warning!!Memory allocated failed, convert to Jpeg.\n");
     }

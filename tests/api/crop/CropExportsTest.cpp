@@ -4,6 +4,7 @@
 #include "support/DebugLog.h"
 #include "support/OtherResolution.h"
 #include "support/Scans.h"
+#include "support/ScarceHeap.h"
 #include "support/ScarceMemory.h"
 #include "support/ShortBuffer.h"
 
@@ -151,6 +152,22 @@ TEST_P(DeskewCropTest, TurnsASmallPageAgainWhateverThePixels)
         scan.ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
         EXPECT_EQ(Crop(scan).outcome, (Outcome{0, SS_ORIENTATION0}));
     }
+}
+
+TEST_P(DeskewCropTest, LeavesTheScanWholeWhereThereIsNoMemoryToTurnASmallPageInItsPlace)
+{
+    DrawnPage scan = ToBeCropped(ScanOf(LetteredPage()));
+    scan.ni.OutImage.Rotate = ROTATE_DESKEW_BY_PRINT;
+    for (const auto pfnCrop : {DeskewCrop, SwitchBackground})
+        for (int nBlocks = 0;; ++nBlocks) {
+            DrawnPage page = scan;
+            std::uint8_t *pDes = page.data();
+            const ScarceHeap heap(nBlocks);
+            const Outcome outcome = Call(pfnCrop, page.data(), &pDes, &page.ni);
+            EXPECT_EQ(page.pixels == scan.pixels, outcome.Failed()) << nBlocks;
+            if (!heap.HasRefused())
+                break;
+        }
 }
 
 TEST_P(DeskewCropTest, CropsWithoutStraighteningAndPassesOnWhatIsNotToBeCropped)

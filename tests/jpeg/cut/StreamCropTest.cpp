@@ -161,6 +161,17 @@ TEST(StreamCrop, WorksInPlaceAndTakesARawPageThroughJpegWhenItIsLongOrMemoryShor
     EXPECT_TRUE(SamePixels(JPGVeDoziCrop(JpegBytes(pDes, stream.size()), DPI, {}, &pDes).rows, Djpeg(stream).View()));
 }
 
+TEST(StreamCrop, EncodesALongPageInItsPlaceAsWellAsElsewhere)
+{
+    DrawnPage page = JpegSample(64, 320);
+    const StreamCropRequest request = {.bJpegOut = true, .byQuality = 12};
+    Result result;
+    const std::uint32_t ulSize = JPGVeDoziCrop(page.View(), {10, 10}, request, &result.pDes).ulJpegSize;
+    std::uint8_t *pDes = page.data();
+    EXPECT_EQ(JPGVeDoziCrop(page.View(), {10, 10}, request, &pDes).ulJpegSize, ulSize);
+    EXPECT_TRUE(std::ranges::equal(JpegBytes(pDes, ulSize), JpegBytes(result.pDes, ulSize)));
+}
+
 TEST(StreamCrop, TellsOfBadRequestsAndDamagedPages)
 {
     const auto outcomeOf = [](auto source, const StreamCropRequest &request, Resolution resolution = DPI) {
