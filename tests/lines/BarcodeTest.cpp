@@ -22,13 +22,19 @@ FLRLineEntry LyingBar(int x, int y, int iAngle = 0)
 
 TEST(FormLineBarcodes, MatchBarsThatCoverMostOfEachOther)
 {
-    const auto matches = [](int xStart, int xEnd) {
-        return FLRSegmentsMatch({{0, 0}, {100, 0}, HORIZONTAL}, {{xStart, 20}, {xEnd, 20}, HORIZONTAL});
+    const FLRLineEntry upright = {{0, 0, 0, 99}, 90000, 1, {}, 1};
+    const auto matches = [&](int yStart, int yEnd) {
+        return FLRLinesMatch(upright, {{20, 20, yStart, yEnd}, 90000, 1, {20, yStart}, 1});
     };
-    EXPECT_TRUE(matches(10, 110));
-    EXPECT_FALSE(matches(25, 125));
-    EXPECT_FALSE(matches(1, 130));
-    EXPECT_FALSE(matches(0, 100)); // a shared end gives no overlap
+    EXPECT_TRUE(matches(0, 99));
+    EXPECT_TRUE(matches(10, 109));
+    EXPECT_FALSE(matches(25, 124));
+    EXPECT_FALSE(matches(1, 129));
+    EXPECT_TRUE(matches(-3, 102));
+    EXPECT_FALSE(matches(-4, 103)); // longer at both ends
+    // On a skewed page they are compared along the bars.
+    EXPECT_TRUE(FLRLinesMatch(LyingBar(0, 0, 10000), LyingBar(-35, 199, 10000)));
+    EXPECT_FALSE(FLRLinesMatch(LyingBar(0, 0, 10000), LyingBar(35, 199, 10000)));
 }
 
 TEST(FormLineBarcodes, GroupBarsThatMatchThroughOthers)

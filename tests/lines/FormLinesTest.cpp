@@ -78,6 +78,7 @@ TEST(FormLines, GoAndBarcodesStay)
     } CASES[] = {{"bars that are just long enough for a line", 300, 1, 0, 0.25, 14.5},
                  {"bars as long as on labels for pallets", 200, 1, 1.5, 0.25, 40},
                  {"wide bars and gaps", 200, 1, -3, 0.5, 25},
+                 {"bars of a single pixel", 200, 1, 0, 0.127, 20},
                  {"many bars", 300, 5, 0.5, 0.25, 18}};
     for (const auto &c : CASES) {
         SCOPED_TRACE(c.szName);
@@ -91,16 +92,19 @@ TEST(FormLines, GoAndBarcodesStay)
     }
 }
 
-TEST(FormLines, GoFromBetweenTwoBarcodes)
+TEST(FormLines, GoFromBesideBarcodes)
 {
-    RuledForm form(180, 26);
-    DrawBarcode(form, 5, 4, 0.25, 18);
-    DrawBarcode(form, 130, 4, 0.25, 18);
-    for (int i = 0; i < 4; ++i) // as long as the bars
-        form.Stroke(75 + 6 * i, 4, 75 + 6 * i, 22, 0.3, UPRIGHT);
-    const DrawnPage result = Cleaned(form.Page());
-    EXPECT_EQ(form.ShareLeft(result.View(), WRITING), 1);
-    EXPECT_EQ(form.ShareLeft(result.View(), UPRIGHT), 0);
+    for (const double dSkew : {0.0, 3.0}) {
+        RuledForm form(180, 40, 200, dSkew);
+        DrawBarcode(form, 5, 11, 0.25, 18);
+        DrawBarcode(form, 130, 11, 0.25, 18);
+        for (int i = 0; i < 4; ++i) // as long as the bars
+            form.Stroke(75 + 6 * i, 11, 75 + 6 * i, 29, 0.3, UPRIGHT);
+        form.Stroke(3, 10, 3, 30, 0.3, UPRIGHT); // closer, and longer than the bars
+        const DrawnPage result = Cleaned(form.Page());
+        EXPECT_EQ(form.ShareLeft(result.View(), WRITING), 1) << dSkew;
+        EXPECT_EQ(form.ShareLeft(result.View(), UPRIGHT), 0) << dSkew;
+    }
 }
 
 // Each page also has a plain line at its foot, which must go whatever became of the object before it.
@@ -144,6 +148,13 @@ TEST(FormLines, OfEveryKindOfObjectGoOrStay)
              double x = 4;
              for (int i = 0; i < 32; x += 1.7 + i * i % 7 % 3 * 0.5, ++i)
                  f.Stroke(x, 10, x, 40, 0.3, UPRIGHT);
+         },
+         0},
+        {"an open comb of uneven teeth, some of them bold",
+         [](RuledForm &f) {
+             double x = 4;
+             for (int i = 0; i < 32; x += 1.7 + i * i % 7 % 3 * 0.5, ++i)
+                 f.Stroke(x, 10, x, 40, i % 5 == 0 ? 0.7 : 0.3, UPRIGHT);
          },
          0},
         {"a double line between columns of figures",

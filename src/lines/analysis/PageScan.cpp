@@ -53,7 +53,8 @@ void ListShortLine(FLRAnalysis &analysis)
     const auto isOfLine = [&](int nPixels) { return 2 * nPixels >= across.iMax; };
     const auto iThickness = int(std::ranges::count_if(across.profile, isOfLine));
     const auto iMarked = int(object.iNumOfMarkedPixels);
-    Need(analysis.shortLines.Add({object, object.iMeasuredAngle, iMarked, object.seed, iThickness}));
+    const int iAngle = object.iWidth == 1 ? 90000 : object.iMeasuredAngle; // a column of pixels has no edge to measure
+    Need(analysis.shortLines.Add({object, iAngle, iMarked, object.seed, iThickness}));
 }
 
 void LabelObjectAt(FLRAnalysis &analysis, WTPoint seed)

@@ -30,14 +30,9 @@ struct FLRBlockListChain {
     }
 };
 
-// A line from corner to corner of its box, and the axis on which it is compared.
-struct FLRSegment {
-    WTPoint first, second;
-    Axis axis;
-};
-
-// Whether each, projected onto the other, is about as long as that and covers most of it.
-bool FLRSegmentsMatch(const FLRSegment &a, const FLRSegment &b);
+// Whether they lie side by side and each covers most of the other. The bars of a code end together at one end at least,
+// so a line that is longer than another at both, as the rules beside a code are, does not match it.
+bool FLRLinesMatch(const FLRLineEntry &a, const FLRLineEntry &b);
 
 // Lines that match and are no further apart than they are long, directly or through others, make a group. More than
 // 2500 lines make none.

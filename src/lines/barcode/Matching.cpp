@@ -1,5 +1,8 @@
 #include "lines/barcode/Barcodes.h"
 
+#include "image/wt/WTShear.h"
+
+#include <cmath>
 #include <numeric>
 
 namespace lines
@@ -7,38 +10,6 @@ namespace lines
 namespace
 {
 constexpr int MOST_LINES = 2500; // every pair is compared
-
-// Only lines from 45 up to 90 degrees are taken from top to bottom, all others from left to right.
-FLRSegment SegmentOf(const FLRLineEntry &entry)
-{
-    if (entry.iAngle >= 45000 && entry.iAngle < 90000)
-        return {{entry.iLeft, entry.iTop}, {entry.iRight, entry.iBottom}, VERTICAL};
-    return {{entry.iLeft, entry.iBottom}, {entry.iRight, entry.iTop}, HORIZONTAL};
-}
-
-// Projects a segment along its normal onto the other. dOverlap is set where it sticks out at one end; where one of the
-// two lies within the other, it stays as it is.
-bool Covers(const FLRSegment &segment, const FLRSegment &other, double &dOverlap)
-{
-    constexpr double LEAST_SHARE = 0.8, ITS_INVERSE = 1.25;
-    const auto onAxis = [&](const auto &point) { return double(other.axis == HORIZONTAL ? point.x : point.y); };
-    const auto project = [&](WTPoint point) {
-        const WTPoint normal = {segment.first.y - segment.second.y, segment.second.x - segment.first.x};
-        WTDoublePoint projected = {};
-        WTIntersectLines(&point, &normal, &other.first, &other.second, &projected);
-        return onAxis(projected);
-    };
-    const auto [dLow, dHigh] = std::minmax({project(segment.first), project(segment.second)});
-    const double dStart = onAxis(other.first), dEnd = onAxis(other.second);
-    const double dLength = dEnd - dStart, dProjected = dHigh - dLow;
-    if (dLow >= dEnd || dHigh <= dStart || dProjected * LEAST_SHARE > dLength || dLength * LEAST_SHARE > dProjected)
-        return false;
-    if (dLow < dStart && dHigh < dEnd)
-        dOverlap = (dHigh - dStart) * ITS_INVERSE;
-    else if (dLow > dStart && dHigh > dEnd)
-        dOverlap = (dEnd - dLow) * ITS_INVERSE;
-    return dOverlap >= dLength && dOverlap >= dProjected;
-}
 
 // No further apart than the first is long. So two barcodes in a row are two groups, and lines that stand between them
 // do not pass for bars.
@@ -50,10 +21,19 @@ bool AreNear(const WTBox &a, const WTBox &b)
 }
 } // namespace
 
-bool FLRSegmentsMatch(const FLRSegment &a, const FLRSegment &b)
+bool FLRLinesMatch(const FLRLineEntry &a, const FLRLineEntry &b)
 {
-    double dOverlap = 0;
-    return Covers(a, b, dOverlap) && Covers(b, a, dOverlap);
+    constexpr double LEAST_SHARE = 0.8;
+    constexpr int FRAY = 3; // pixels by which a scan may move each end
+    const Axis axis = WTIsSteep(a.iAngle) ? VERTICAL : HORIZONTAL;
+    const auto [iShorter, iLonger] = std::minmax({RangeOf(a, axis).Length(), RangeOf(b, axis).Length()});
+    // How far their middles are apart along the lines. On the axis those of a skewed code always are.
+    const double dx = (b.iLeft + b.iRight - a.iLeft - a.iRight) / 2.0;
+    const double dy = (b.iTop + b.iBottom - a.iTop - a.iBottom) / 2.0;
+    const double dAngle = a.iAngle * WT_RADIANS, dApart = std::abs(dx * std::cos(dAngle) + dy * std::sin(dAngle));
+    // By how much the longer one is longer at both ends. Below 0 the shorter one sticks out at one.
+    const double dLonger = (iLonger - iShorter) / 2.0 - dApart;
+    return dLonger <= FRAY && iShorter + std::min(dLonger, 0.0) >= LEAST_SHARE * iLonger;
 }
 
 FLRBlockListChain FLRBarcodeLinesMatching(std::span<const FLRLineEntry> entries)
@@ -70,8 +50,7 @@ FLRBlockListChain FLRBarcodeLinesMatching(std::span<const FLRLineEntry> entries)
     std::iota(groupOf.begin(), groupOf.end(), 0);
     for (int i = 0; i < nLines; ++i)
         for (int j = i + 1; j < nLines; ++j)
-            if (groupOf[i] != groupOf[j] && AreNear(entries[i], entries[j]) &&
-                FLRSegmentsMatch(SegmentOf(entries[i]), SegmentOf(entries[j])))
+            if (groupOf[i] != groupOf[j] && AreNear(entries[i], entries[j]) && FLRLinesMatch(entries[i], entries[j]))
                 std::ranges::replace(groupOf, int(groupOf[j]), int(groupOf[i]));
 
     for (int iGroup = 0; iGroup < nLines; ++iGroup) {

@@ -5,6 +5,7 @@
 #include "lines/object/Object.h"
 
 #include <climits>
+#include <numeric>
 
 namespace lines
 {
@@ -75,8 +76,8 @@ BarSizes SizesOfBars(std::span<const FLRLineRecord> records, const FLRLineRecord
 }
 
 // The profile does not tell bars from the lines of a form where print stands between the lines. But bars are many, lie
-// close together, and some are much wider than others. The lines of a form are few, lie far apart or evenly, as in
-// staves and combs, or are of one width.
+// close together, cover about half of their strip, and some are much wider than others. The lines of a form are few,
+// lie far apart or evenly, as in staves and combs, cover little, or are of one width.
 bool AreBars(const BarSizes &sizes, int iDpi)
 {
     constexpr int LEAST_BARS = 12; // of the twenty in the profile, since some may be broken
@@ -88,6 +89,9 @@ bool AreBars(const BarSizes &sizes, int iDpi)
     if (iWide < iNarrow + 2 || 3 * iWide < 5 * iNarrow) // a line's width varies by a pixel
         return false;
     const int iUsual = pitches[nPitches / 2];
+    // The wide pitches do not count: where a scan has broken a fine bar, it is not listed.
+    if (10 * std::accumulate(widths.begin(), widths.end(), 0) < 3 * nBars * pitches[nPitches / 4])
+        return false;
     const auto isUsual = [iUsual](int iPitch) { return 6 * std::abs(iPitch - iUsual) <= iUsual; };
     const bool bEven = 4 * std::ranges::count_if(pitches, isUsual) > 3 * nPitches;
     return pitches[3 * nPitches / 4] < iDpi * 40 / 254 && (!bEven || iUsual < iDpi * 15 / 254); // 4 and 1.5 mm
