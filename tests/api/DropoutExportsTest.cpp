@@ -306,8 +306,16 @@ TEST(AdvColorDrop2, EveryRouteTakesTheFormAndLeavesTheWriting)
         EXPECT_EQ(std::memcmp(&dropped.ni.InImage, &described, sizeof(NIINIMAGE)), 0);
         EXPECT_EQ(dropped.ni.OutImage.BW.Mode, request.nBWMode);
     }
-    for (const Colour lines : {GREEN, BLUE, Colour(170, 60, 170)}) {
-        const DrawnPage form = Asking(Form(lines), {Format::GRAY, QUALITY, COLORFILTER_AUTO});
+    constexpr struct {
+        Colour lines;
+        int nFilter;
+    } FORMS[] = {{GREEN, COLORFILTER_AUTO},
+                 {BLUE, COLORFILTER_AUTO},
+                 {{170, 60, 170}, COLORFILTER_AUTO},
+                 {{0, 165, 225}, COLORFILTER_BLUE},
+                 {{60, 230, 60}, COLORFILTER_GREEN}};
+    for (const auto &[lines, nFilter] : FORMS) {
+        const DrawnPage form = Asking(Form(lines), {Format::GRAY, QUALITY, nFilter});
         ExpectWritingAlone(form, Dropped(AdvColorDrop2, form).Picture());
     }
 }

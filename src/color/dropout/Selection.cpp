@@ -2,6 +2,8 @@
 // plane of C1 and C2, and the members of one family make the list.
 #include "color/dropout/Selection.h"
 
+#include "color/dropout/Pixels.h"
+
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
@@ -104,13 +106,23 @@ bool IsShadeOfDarkPaper(const BGPColorInfo &color, const Paper &paper)
     return color.LCC[LCC_L] <= 125 && (bSameCast || BoxHolds(color, paper, 0));
 }
 
-// Black print on coloured paper has the paper's cast: it lies near the line from there to black.
+// From the line through the paper and the colour. Dropping a colour takes the writing too where this is short.
+int DistanceOfBlack(const BGPColorInfo &color, const Paper &paper)
+{
+    const std::optional<ColorPlane> plane = PlaneThrough(paper.color, RgbOf(color), {0, 0, 0});
+    return plane ? std::abs(plane->nOffset >> 10) : 0;
+}
+
+// Thin or thick, black print lies near the line from the paper to black.
+bool IsBlackPrint(const BGPColorInfo &color, const Paper &paper)
+{
+    return DistanceOfBlack(color, paper) < 30;
+}
+
+// Black print on coloured paper has the paper's cast.
 bool IsShadeOfPaper(const BGPColorInfo &color, const Paper &paper)
 {
-    if (paper.bLight ? BoxHolds(color, paper, 2) : IsShadeOfDarkPaper(color, paper))
-        return true;
-    const std::optional<ColorPlane> plane = PlaneThrough(paper.color, RgbOf(color), {0, 0, 0});
-    return !plane || std::abs(plane->nOffset >> 10) < 30;
+    return (paper.bLight ? BoxHolds(color, paper, 2) : IsShadeOfDarkPaper(color, paper)) || IsBlackPrint(color, paper);
 }
 
 void Neutralise(BGPColorInfo &color)
@@ -138,6 +150,8 @@ bool IsLightGray(const BGPColorInfo &color, const Paper &paper)
 
 Family FamilyOf(const BGPColorInfo &color, const Paper &paper)
 {
+    if (paper.bLight && IsBlackPrint(color, paper)) // it is often a little brown or blue
+        return Family::NONE;
     const Triple rgb = ChannelsOf(RgbOf(color));
     if (IsNearNeutral(color)) {
         const auto brightest = std::ranges::max_element(rgb);
@@ -183,6 +197,28 @@ template <class Test> DropList ListOf(const BGPColors &colors, int nMost, Test i
     return list;
 }
 
+// Whether it stays visible where the family's typical inks are dropped: more than a seventh as far off as black is.
+bool OutlastsTypicalInks(const BGPColorInfo &color, Family family, const Paper &paper)
+{
+    const DropList &typical = ReferenceColors(family);
+    int nDistance = WHITE, nOfBlack = WHITE;
+    for (const Rgb ink : typical.colors)
+        if (const std::optional<ColorPlane> plane = PlaneThrough(paper.color, ink, typical.keep)) {
+            nDistance = std::min(nDistance, plane->DistanceOf(color.R, color.G, color.B));
+            nOfBlack = std::min(nOfBlack, plane->DistanceOf(BLACK, BLACK, BLACK));
+        }
+    return 7 * nDistance > nOfBlack;
+}
+
+// An ink that neither the family's window nor its typical inks take, such as cyan or a very bright green.
+bool IsMissedInk(const BGPColorInfo &color, Family family, const Paper &paper)
+{
+    constexpr int FAR_FROM_BLACK = 160; // nearer ones would take some of the writing with them
+    const ChannelLead lead = LeadOf(int(family), color.R, color.G, color.B);
+    return lead.nLeast > 0 && lead.nMost > NEUTRAL_SPREAD && DistanceOfBlack(color, paper) >= FAR_FROM_BLACK &&
+           OutlastsTypicalInks(color, family, paper);
+}
+
 // Dark members count only where there are no others: their planes would take the writing with them.
 DropList MembersOf(Family family, const BGPColors &colors, const Paper &paper)
 {
@@ -192,6 +228,9 @@ DropList MembersOf(Family family, const BGPColors &colors, const Paper &paper)
     DropList list = ListOf(colors, MAX_DROP_COLORS, [&](const BGPColorInfo &color) {
         return isMember(color) && ChannelsOf(RgbOf(color))[ChannelOf(family)] >= 80;
     });
+    if (list.nCount == 0)
+        list = ListOf(colors, MAX_DROP_COLORS,
+                      [&](const BGPColorInfo &color) { return IsMissedInk(color, family, paper); });
     if (list.nCount == 0)
         list = ListOf(colors, MAX_DROP_COLORS, isMember);
     list.keep = ReferenceColors(family).keep;

@@ -10,6 +10,8 @@ namespace
 constexpr Rgb WHITE_PAPER = {240, 240, 240}, BLACK_INK = {40, 40, 40}, PENCIL = {170, 170, 175};
 constexpr Rgb RED_INK = {210, 60, 60}, DARK_RED = {70, 10, 10}, ORANGE = {230, 120, 60};
 constexpr Rgb GREEN_INK = {60, 170, 70}, BLUE_INK = {50, 80, 200}, VIOLET = {160, 50, 160};
+constexpr Rgb CYAN = {50, 190, 240}, BRIGHT_GREEN = {60, 230, 60}, MAGENTA = {200, 40, 130};
+constexpr Rgb BROWNISH_BLACK = {125, 114, 105}, BLUISH_BLACK = {90, 95, 112};
 
 struct Found {
     Rgb rgb;
@@ -52,6 +54,9 @@ TEST(DropColorSelection, FindsTheColorsOfTheForm)
         {"the wanted one", WHITE_PAPER, GREEN, {{RED_INK, 60}, {GREEN_INK, 2}}, GREEN, {GREEN_INK}},
         {"dark members stand back", WHITE_PAPER, RED, {{DARK_RED, 60}, {RED_INK, 20}}, RED, {RED_INK}},
         {"unless they are alone", WHITE_PAPER, RED, {{DARK_RED, 60}}, RED, {DARK_RED}},
+        {"cyan is a blue", WHITE_PAPER, BLUE, {{BLUISH_BLACK, 40}, {CYAN, 30}, {MAGENTA, 9}}, BLUE, {CYAN}},
+        {"gray is no green", {254, 254, 187}, GREEN, {{{179, 189, 181}, 24}, {BRIGHT_GREEN, 9}}, GREEN, {BRIGHT_GREEN}},
+        {"brownish writing is no red", WHITE_PAPER, NONE, {{BROWNISH_BLACK, 60}, {RED_INK, 20}}, RED, {RED_INK}},
         {"red on pink paper", {250, 200, 200}, RED, {{RED_INK, 60}}, RED, {}},
         {"a shade of yellow paper", {240, 230, 150}, NONE, {{{120, 115, 75}, 60}}, NONE, {}},
         {"a shade of dark paper", {60, 90, 170}, NONE, {{{40, 50, 85}, 60}, {RED_INK, 9}}, RED, {RED_INK}},
