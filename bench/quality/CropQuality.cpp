@@ -28,8 +28,8 @@ Prints for each group of N simulated scans (400) the share on which
   paper is lost, more than 2 mm deep, printed or not
   backing is kept, more than 2 mm wide
   a document stays askew, by more than half a degree
-and saves the five worst of each group in the folder, with the crops in red. Rears and folded pages are cropped for it
-and judged by their edges alone, not by print and skew; the folder gets the results.
+and saves the five worst of each group in the folder, with the crops in red. Rears, folded pages and the later sheets of
+runs are cropped for it and judged by their edges alone, not by print and skew; the folder gets the results.
 
 LD_LIBRARY_PATH=BUILD crop-quality measures the library of another build on the same scans.
 )";
@@ -163,20 +163,20 @@ Faults FaultsOf(const Bed &bed, const std::vector<Frame> &crops)
     return faults;
 }
 
-// Crops the front and then the rear, as drivers do, and gives the rear's page. A folded page comes whole with the rear.
-DrawnPage CropRear(const std::vector<RandomScan> &sides, bool bFolded)
+// Crops both scans as a run, as drivers do, and gives the second page. A folded page comes whole with the rear.
+DrawnPage CropSecond(const std::vector<RandomScan> &scans, Scene scene)
 {
     DrawnPage page;
     NIDATA ni = {};
-    for (const RandomScan &side : sides) {
-        ni = RecordOf(side.scan, false);
-        ni.InImage.ScanType = DUPLEX;
-        ni.InImage.CurPages = std::uint16_t(&side - &sides[0] + 1);
-        ni.OutImage.Merge2Side = bFolded ? MERGE_SIDES : 0;
+    for (const RandomScan &scan : scans) {
+        ni = RecordOf(scan.scan, false);
+        ni.InImage.ScanType = scene == Scene::LATER ? SIMPLEX : DUPLEX;
+        ni.InImage.CurPages = std::uint16_t(&scan - &scans[0] + 1);
+        ni.OutImage.Merge2Side = scene == Scene::FOLDED ? MERGE_SIDES : 0;
         Result result;
         std::int32_t lStatus = 0;
-        const bool bCropped = DeskewCrop(side.scan.data(), &result.pDes, &ni, nullptr, &lStatus) == 0 && result.pDes;
-        page = bCropped ? DrawnPage(result.View(ni, Format::RGB), side.bed.nDpi) : DrawnPage();
+        const bool bCropped = DeskewCrop(scan.scan.data(), &result.pDes, &ni, nullptr, &lStatus) == 0 && result.pDes;
+        page = bCropped ? DrawnPage(result.View(ni, Format::RGB), scan.bed.nDpi) : DrawnPage();
     }
     std::int32_t lLines = 0;
     DeskewCropCont(nullptr, nullptr, &ni, nullptr, nullptr, &lLines); // ends the run
@@ -222,17 +222,16 @@ void Save(const std::string &file, const DrawnPage &scan, const std::vector<Fram
     stbi_write_jpg(file.c_str(), picture.Width(), picture.Height(), 3, picture.data(), 80);
 }
 
-// Saves the scan with the crops in red, or the page that came with a rear, where a file is named.
+// Saves the scan with the crops in red, or the page that came with the second of two scans, where a file is named.
 Faults Try(const BedGroup &group, unsigned unSeed, const std::string &file = "")
 {
-    const std::vector<RandomScan> sides = RandomScans(group, unSeed);
-    const auto &[bed, scan] = sides[0];
-    if (sides.size() > 1) {
-        const bool bFolded = group.scene == Scene::FOLDED;
-        const DrawnPage page = CropRear(sides, bFolded);
+    const std::vector<RandomScan> scans = RandomScans(group, unSeed);
+    const auto &[bed, scan] = scans[0];
+    if (scans.size() > 1) {
+        const DrawnPage page = CropSecond(scans, group.scene);
         if (!file.empty())
             Save(file, page, {});
-        return FaultsOfPage(page, bed.papers[0].dWidth * (bFolded ? 2 : 1), bed.papers[0].dHeight);
+        return FaultsOfPage(page, bed.papers[0].dWidth * (group.scene == Scene::FOLDED ? 2 : 1), bed.papers[0].dHeight);
     }
     const std::vector<Frame> crops = CropsOf(scan, group.IsFlatbed());
     if (!file.empty())

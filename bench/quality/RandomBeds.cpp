@@ -157,12 +157,17 @@ void AddMarks(RandomScan &side)
 std::vector<RandomScan> OnBed(const BedGroup &group, Dice &dice)
 {
     Bed bed = RandomBed(group, dice);
-    if (group.scene != Scene::REAR)
+    if (group.scene != Scene::REAR && group.scene != Scene::LATER)
         return {{bed, ScanOfBed(bed)}};
     bed.format = Format::RGB;
     PaperOnBed &sheet = bed.papers[0];
     sheet.dFolded = sheet.dTorn = 0; // the rear would show them on the other side
     sheet.bPunched = false;
+    if (group.scene == Scene::LATER) {
+        sheet.dAngle = 0;
+        bed.dHeight = sheet.dCentreY + sheet.dHeight / 2;
+        return std::vector<RandomScan>(2, {bed, ScanOfBed(bed)});
+    }
     std::vector<RandomScan> sides = {{bed, ScanOfBed(bed)}};
     sheet.dCentreX = bed.dWidth - sheet.dCentreX;
     sheet.dAngle = -sheet.dAngle;

@@ -11,7 +11,8 @@ struct Range {
 
 enum class Scene {
     FED,
-    REAR, // of a fed sheet, after its front
+    REAR,  // of a fed sheet, after its front
+    LATER, // the second of a run, whose scan ends with the sheet, as it may with a fixed page length
     CARRIER_SHEET,
     FOLDED, // a page in a carrier sheet, one half on each side
     PAPERS, // from here on on a flatbed
@@ -48,6 +49,9 @@ inline constexpr BedGroup GROUPS[] = {
     {"folded page in a carrier sheet", Scene::FOLDED, {8, 150}, {190, 245}},
     {"flatbed, shadow of the lid", Scene::LID_SHADOW, {85, 130}, {190, 245}},
     {"flatbed, book against the border", Scene::BOOK, {85, 130}, {190, 245}},
+    {"scan ends with later sheet, black", Scene::LATER, {8, 55}, {130, 245}},
+    {"scan ends with later sheet, gray", Scene::LATER, {85, 150}, {190, 245}},
+    {"scan ends with later sheet, white", Scene::LATER, {235, 250}, {-45, -15}},
 };
 
 // The papers that they show, in their own size.
@@ -61,7 +65,7 @@ struct RandomScan {
     DrawnPage scan;
 };
 
-// The same seed gives the same scans. Where a group has rears, there are two in colour, with a magenta mark in each
-// corner of the paper. Lengths are millimetres, from the paper's edges to the middle of the marks.
+// The same seed gives the same scans. Where a group has rears or later sheets, there are two in colour, with a magenta
+// mark in each corner of the paper. Lengths are millimetres, from the paper's edges to the middle of the marks.
 constexpr double MARK_INSET = 9, MARK_SIZE = 2;
 std::vector<RandomScan> RandomScans(const BedGroup &group, unsigned unSeed);

@@ -9,8 +9,6 @@ namespace crop
 {
 namespace
 {
-constexpr int LIGHTEST_GRAY = 160; // of a backing that no white paper can be taken for
-
 // The move that brings the window of a rear as far out as its borders would have to reach.
 PerBorder<int> MoveTo(const PerBorder<int> &reach)
 {
@@ -32,7 +30,7 @@ void FindPrintOutside(PageGeometry &page, const PerBorder<SamplePoint> &cut)
     CDCStateBank &bank = page.bank;
     CDCInfo &info = bank.info;
     const CDCBacking &backing = bank.Backing();
-    if (!backing.nDoGetBackground || backing.IsAtMost(LIGHTEST_GRAY) || backing.IsLinePair)
+    if (!backing.nDoGetBackground || backing.IsGrayOrDarker() || backing.IsLinePair)
         return;
     const bool bHidden = cdcIsPaperHidden(info, backing, cut);
     if (bHidden || (bank.TakesAfterFront() && bank.front.bPaperHidden))

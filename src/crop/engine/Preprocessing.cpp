@@ -246,18 +246,43 @@ int TakeSamples(const Preprocessing &work)
 
 // ---- Edges
 
+// A sheet shows no edge where the scan begins or ends within it, and would be cut at its first or last print. So in
+// these rows what differs from the backing is marked also where the level is not used elsewhere.
+void MarkSheetAtEnds(const Preprocessing &work, const Page &luminance, const Page &map)
+{
+    constexpr int END_ROWS = 3, LEAST_SHEET = int(CDC_LEAST_SIDE * CDC_SAMPLE_RESOLUTION);
+    const CDCBacking &backing = work.backing;
+    const bool bEven = backing.nDoDetectHorizontal && backing.nDoDetectSideDiff;
+    if (work.bank.bg.nDoUseBackgroundLum || work.page.side.nDisableUseBackground || !bEven || !backing.IsGrayOrDarker())
+        return;
+    const EdgeSearch search{.nLumDiff = backing.BackgroundLumDiff,
+                            .nLumVDiff = backing.BackgroundLumVDiff,
+                            .bBackingKnown = true,
+                            .bUseBackingLevel = true,
+                            .nBacking = backing.backgroundVal};
+    const auto markFrom = [&](int y) {
+        const std::uint8_t *pRow = luminance.Row(y + END_ROWS / 2);
+        const auto isOffBacking = [&](int nLevel) { return std::abs(nLevel - search.nBacking) > search.nLumDiff; };
+        if (std::count_if(pRow, pRow + luminance.nWidth, isOffBacking) >= LEAST_SHEET) // streaks of dirt are narrower
+            cdcGetDocEdges(RowsOf(luminance, y, y + END_ROWS), RowsOf(map, y, y + END_ROWS), search);
+    };
+    if (work.in.IsPageMode) // else the first rows are those of the page before
+        markFrom(0);
+    markFrom(luminance.nHeight - END_ROWS);
+}
+
 int DetectEdges(const Preprocessing &work)
 {
     const CDCInfo &info = work.info;
     const CDCBacking &backing = work.backing;
     const auto scanned = [&](const Page &plane) { return RowsOf(plane, work.nFirstRow, info.SampleHeight); };
-    const Page map = scanned(info.Edges());
+    const Page luminance = scanned(info.Luminance()), map = scanned(info.Edges());
     const int nSideRange =
         backing.nDoDetectSideDiff ? 0 : rd(work.page.options.DetectSideRange * CDC_SAMPLE_RESOLUTION);
-    if (const int nMessage =
-            cdcMarkLuminanceEdges(work.bank, scanned(info.Luminance()), map, nSideRange, backing.IsLinePair);
+    if (const int nMessage = cdcMarkLuminanceEdges(work.bank, luminance, map, nSideRange, backing.IsLinePair);
         nMessage != MSG_SUCCESS)
         return nMessage;
+    MarkSheetAtEnds(work, luminance, map);
     if (work.chroma) {
         QM_LOG(PREPROCESSING, "cdcGetDocEdgesChrominance\n");
         cdcGetDocEdgesChrominance(scanned(work.chroma), map, backing.BackgroundChrDiff);

@@ -61,6 +61,7 @@ struct CDCBacking {
     bool IsDark() const { return IsAtMost(64); }
     bool IsDim() const { return IsAtMost(96); }
     bool IsLight() const { return nDoGetBackground && !IsDim(); }
+    bool IsGrayOrDarker() const { return IsAtMost(160); } // no white paper can be taken for it
     bool LeavesDarkBorder() const { return nDoGetBackground && backgroundVal >= 91; } // round the sheet
     bool CanBeSwitched() const { return IsAtMost(144); } // a lighter one cannot be told from paper
 };

@@ -510,3 +510,36 @@ TEST_P(CropRun, FollowsARearThatHasPartlyLeftTheScan)
         }
     }
 }
+
+TEST_P(CropRun, KeepsTheBlankEndsOfASheetThatReachesBeyondAGrayScan)
+{
+    constexpr int BLANK = 300, ROOM = DPI, GONE = 40; // pixels without print, of backing, and outside the scan
+    DrawnPage sheet(WIDTH, HEIGHT, Format::GRAY, 235, DPI);
+    sheet.Print(DPI / 3, BLANK, WIDTH - 2 * DPI / 3, HEIGHT - 2 * BLANK);
+    const DrawnPage bed = ScanOf(sheet, {.backing = 120, .nMargin = ROOM});
+    const struct {
+        const char *szName;
+        int nGoneAbove, nGoneBelow;
+        bool bDirty = false; // two streaks across the sheet
+    } SCANS[] = {
+        {"all in sight", 0, 0},
+        {"ends within the sheet", 0, ROOM + GONE},
+        {"begins within the sheet", ROOM + GONE, 0},
+        {"all in sight, and dirt on the glass", 0, 0, true},
+    };
+    for (const bool bStream : {false, true}) {
+        int nPage = 0;
+        for (const auto &c : SCANS) {
+            SCOPED_TRACE(std::string(c.szName) + (bStream ? ", in a stream" : ""));
+            if (bStream && c.nGoneAbove > 0)
+                continue; // it would have begun on the page before
+            const int nHeight = bed.Height() - c.nGoneAbove - c.nGoneBelow;
+            DrawnPage scan = ToBeCropped(DrawnPage(bed.View().Region(0, c.nGoneAbove, bed.Width(), nHeight), DPI));
+            for (const int x : {400, 600})
+                scan.Fill(x, 0, c.bDirty ? DPI / 4 : 0, nHeight, 160);
+            scan.ni.InImage.CurPages = std::uint16_t(++nPage);
+            const Cropped cropped = bStream ? ReadOut(scan.data(), Analyse(scan.data(), scan.ni)) : Crop(scan);
+            EXPECT_NEAR(cropped.page.Height(), c.nGoneAbove + c.nGoneBelow > 0 ? HEIGHT - GONE : HEIGHT, DPI / 10);
+        }
+    }
+}
