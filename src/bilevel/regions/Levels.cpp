@@ -202,6 +202,12 @@ void AnalyseHistogramLevels(PageStudy &page, const std::uint32_t (&hist)[PEAK_HI
     PeakWalk walk{hist, unTotal / 1000, peak, valley};
     FindPaperPeaks(walk);
     const int nPeaks = walk.nPeaks, nTallest = TallestPeak(hist, peak, 0, nPeaks);
+    page.bBlackAndWhite = hist[255] != 0 && hist[0] + hist[255] == unTotal; // the histogram may be empty
+    if (nPeaks == 0) { // pure levels are no peaks, as there is nothing round them: the dark half is print
+        peak[0] = 0;
+        valley[0] = 127;
+        peak[1] = valley[1] = 256;
+    }
     byBlack = std::uint8_t(valley[0]);
     valley[8] = valley[1];
 

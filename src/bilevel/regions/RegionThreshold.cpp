@@ -4,9 +4,9 @@
 // PrintThreshold.cpp). At edges a pixel is also compared with the mean round it, and lone dark pixels are removed
 // (Strips.cpp).
 //
-// A very sharp page gets one threshold for all of it. A page with too many regions, such as one full of specks, gets a
-// cruder value for each flat area (FlatFill.cpp). Only cells darker than 128 form regions, so lighter print is kept by
-// its edges at most.
+// A very sharp page, or one in black and white, gets one threshold for all of it. A page with too many regions, such as
+// one full of specks, gets a cruder value for each flat area (FlatFill.cpp). Only cells darker than 128 form regions,
+// so lighter print is kept by its edges at most.
 //
 // Steps that can run out of memory return false then.
 #include "bilevel/regions/RegionThreshold.h"
@@ -100,12 +100,17 @@ bool FindRegionThresholds(PageStudy &page)
     return !bTooMany || FlatColor(page);
 }
 
-void PackSharpPage(const PageStudy &page, std::uint8_t *pDst, int nBytes)
+constexpr std::uint8_t LOWEST_THRESHOLD = 65, HIGHEST_THRESHOLD = 128;
+
+// Whether a dark shade fills a good part of the page. Print on it would be lost at the usual threshold.
+bool HasDarkShade(const PageStudy &page)
 {
-    const bool bApart = page.byBlack + page.context.nSensitivity < page.context.peak[1];
-    const auto byBlack = std::uint8_t(page.byBlack + (bApart ? 5 : 0));
-    QM_LOG_AT(LOG_PLAIN, "GraySubArea2BW,  absBlack=%d, BackgroundColor=%d\n", byBlack, page.byBacking);
-    GraySubArea2BW(page, byBlack, pDst, nBytes);
+    std::int64_t llShaded = 0;
+    for (int y = 0; y < page.nHeight; ++y)
+        llShaded += std::count_if(page.GrayRow(y), page.GrayRow(y) + page.nWidth, [](std::uint8_t byLevel) {
+            return byLevel >= LOWEST_THRESHOLD && byLevel < HIGHEST_THRESHOLD;
+        });
+    return 16 * llShaded > std::int64_t(page.nWidth) * page.nHeight;
 }
 
 // bSharp: one threshold does for the whole page. The result is made in memory of its own, for the page may lie where it
@@ -116,12 +121,15 @@ bool PackPage(const PageStudy &page, bool bSharp, std::uint8_t *pDst, int nOutBy
     const Buffer<std::uint8_t> packed = MakeRows<std::uint8_t>(page.nHeight, nBytes);
     if (!packed)
         return false;
-    if (bSharp)
-        PackSharpPage(page, packed.get(), nBytes);
-    else
-        ProcessThresholdFast(page, std::clamp<std::uint8_t>(page.byMean, 65, 128), packed.get(), nBytes);
-    if (!bSharp)
+    const std::uint8_t byThreshold =
+        bSharp && HasDarkShade(page) ? LOWEST_THRESHOLD : std::clamp(page.byMean, LOWEST_THRESHOLD, HIGHEST_THRESHOLD);
+    if (bSharp) {
+        QM_LOG_AT(LOG_PLAIN, "GraySubArea2BW,  absBlack=%d, BackgroundColor=%d\n", byThreshold, page.byBacking);
+        GraySubArea2BW(page, byThreshold, packed.get(), nBytes);
+    } else {
+        ProcessThresholdFast(page, byThreshold, packed.get(), nBytes);
         QM_LOG_AT(LOG_PLAIN, "####################################### process gray result (std dev occupied)\n");
+    }
     const auto write = [&] {
         for (std::int64_t y = 0; y < page.nHeight; ++y) {
             std::uint8_t *pRow = pDst + y * nOutBytes;
@@ -153,8 +161,8 @@ std::int32_t Threshold(PageStudy &page, std::uint8_t *pDst, const std::uint8_t *
         const std::int32_t nSensitivity = page.context.nSensitivity;
         PrepareGrayPlane(page, pSrc, *pNi);
         SetSensitivity(page.context, page.context.nSensitivity);
-        bool bSharp = false;
-        if (!ClassifyPixels(page, nSensitivity, &bSharp) || (!bSharp && !FindRegionThresholds(page)))
+        bool bSharp = page.bBlackAndWhite;
+        if (!bSharp && (!ClassifyPixels(page, nSensitivity, &bSharp) || (!bSharp && !FindRegionThresholds(page))))
             return ERR_LOWMEMORY;
         bPacked = bSharp || (pNi->OutImage.OutMode & BWIMAGE);
         if (bPacked && !PackPage(page, bSharp, pDst, nOutBytes, pStatus))

@@ -17,10 +17,11 @@ struct PageStudy {
     int nReduction;
     int nMargin; // copied pixels round the thumbnail; also half the side of the square that a pixel is compared with
 
-    ThresholdContext context{}; // the paper's place on the page, its peaks and valleys
-    std::uint8_t byBacking = 0; // level behind the paper; 0: not known
-    std::uint8_t byMean = 0;    // level of the paper
-    std::uint8_t byBlack = 0;   // levels up to here are print everywhere
+    ThresholdContext context{};  // the paper's place on the page, its peaks and valleys
+    std::uint8_t byBacking = 0;  // level behind the paper; 0: not known
+    std::uint8_t byMean = 0;     // level of the paper
+    std::uint8_t byBlack = 0;    // levels up to here are print everywhere
+    bool bBlackAndWhite = false; // there are no other levels on the paper
 
     const std::uint8_t *pGray = nullptr; // the caller's page when that is gray
     std::int64_t llGrayStride = 0;

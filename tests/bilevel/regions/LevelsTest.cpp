@@ -41,6 +41,7 @@ TEST(RegionLevels, PartPrintFromPaper)
     const Points printed{{10, 100},  {40, 2000},   {70, 150},  {100, 100}, {130, 150},
                          {190, 200}, {220, 20000}, {250, 100}, {256, 100}};
     const Points paper{{150, 0}, {190, 9000}, {230, 100}, {256, 100}};
+    const Points pure{{0, 2000}, {1, 0}, {100, 0}, {100, 5000}, {101, 0}, {255, 0}, {255, 9000}, {256, 0}};
     const struct {
         const char *szName;
         Points points;
@@ -49,6 +50,7 @@ TEST(RegionLevels, PartPrintFromPaper)
     } PAGES[] = {
         {"print and paper on dark backing", printed, 20, 40, 40, 160},
         {"paper on light backing", paper, 240, 190, 127, 151},
+        {"pure levels", pure, 255, 0, 63, 127},
     };
     for (const auto &c : PAGES) {
         SCOPED_TRACE(c.szName);

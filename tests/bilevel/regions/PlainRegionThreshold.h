@@ -560,7 +560,7 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
     std::uint32_t hist[PEAK_HISTOGRAM]{}, unCount = 0;
     MeasurePaperHistogram(page, area, std::max(nLow - 10, 0), std::min(nHigh + 10, 255), hist, &unCount, &steps.byMean);
     AnalyseHistogramLevels(steps, hist, unCount);
-    int absBlack = std::min<int>(steps.byBlack, context.valley[9]);
+    const int absBlack = std::min<int>(steps.byBlack, context.valley[9]);
     FillVerticalMargins(page.buffer, page.P, page.L, page.m);
     FillVerticalMargins(page.thumbnail, page.tw, page.th, page.m);
     context.nSensitivityHalf = context.nSensitivity / 2;
@@ -570,13 +570,14 @@ inline Result Threshold(const std::uint8_t *pSrc, NIDATA ni, int nReduction, int
     const Thresholds found =
         Classify(page, {area.left / k + m, area.top / k + m, area.right / k + m, area.bottom / k + m}, T0);
     Result result{REGIONS, {}, std::clamp<std::uint8_t>(steps.byMean, 65, 128)};
-    if (context.valley[9] < 64 && found.thr33 >= 40 && context.valley[1] >= 128 &&
-        found.Shifted(found.thr33, T0) > 20) {
-        absBlack += absBlack + context.nSensitivity < context.peak[1] ? 5 : 0;
+    if (steps.bBlackAndWhite || (context.valley[9] < 64 && found.thr33 >= 40 && context.valley[1] >= 128 &&
+                                 found.Shifted(found.thr33, T0) > 20)) {
         for (int y = 0; y < page.H; ++y)
             result.gray.insert(result.gray.end(), page.Pixel(y, 0), page.Pixel(y, 0) + page.W);
+        const auto isShaded = [](int nLevel) { return nLevel >= 65 && nLevel < 128; };
+        if (16 * std::count_if(result.gray.begin(), result.gray.end(), isShaded) > page.W * page.H)
+            result.byThreshold = 65;
         result.path = SHARP;
-        result.byThreshold = std::uint8_t(absBlack);
         return result;
     }
     BackgroundSeparation(page, flat.data(), context, steps.byBacking, absBlack);

@@ -7,6 +7,7 @@
 
 #include <cmath>
 #include <cstring>
+#include <functional>
 #include <gtest/gtest.h>
 #include <random>
 
@@ -135,6 +136,43 @@ TEST_F(RegionThreshold, GivesTheBitsOfTheReference)
     }
     for (const reference::Path path : {reference::SHARP, reference::REGIONS, reference::FLAT_AREAS})
         EXPECT_GT(paths[path], 0);
+}
+
+// Pages of few levels: they were black and white before, or were drawn by a program.
+TEST_F(RegionThreshold, KeepsPrintBetweenPureLevels)
+{
+    const DrawnPage drawn = DrawnPage(600, 400).Print(60, 60, 480, 200, 0).Fill(60, 300, 300, 60, 0);
+    const auto at = [&](int x, int y) { return std::min(x, y) < 0 ? 255 : drawn.At(x, y).Level(); };
+    const struct {
+        const char *szName;
+        std::function<int(int x, int y)> level;
+        int nPrint = 60, nPaper = 220; // print is darker, paper is lighter
+    } PAGES[] = {
+        {"black and white", at},
+        {"halftone", [&](int x, int y) { return y < 160 && x % 4 + y % 4 == 0 ? 0 : at(x, y); }},
+        {"deskewed",
+         [&](int x, int y) { return (at(x, y - x / 30) * (30 - x % 30) + at(x, y - x / 30 - 1) * (x % 30)) / 30; }},
+        {"blurred", [&](int x, int y) { return (2 * at(x, y) + at(x - 1, y) + at(x, y - 1)) / 4; }},
+        {"gray print", [&](int x, int y) { return y < 160 ? std::max(at(x, y), 130) : at(x, y); }, 150},
+        {"dark shade", [&](int x, int y) { return at(x, y) ? y < 160 ? 100 : 255 : x % 3 == 0; }, 60, 90},
+    };
+    for (const auto &c : PAGES) {
+        SCOPED_TRACE(c.szName);
+        DrawnPage page = drawn;
+        page.ni = MakeRecord({.nWidth = 600, .nHeight = 400});
+        for (int y = 0; y < 400; ++y)
+            for (int x = 0; x < 600; ++x)
+                page.Set(x, y, c.level(x, y));
+        NIDATA ni;
+        const Bytes result = Threshold(page, &ni);
+        int nLost = 0, nDirty = 0;
+        for (std::size_t i = 0; i < result.size(); ++i) {
+            nLost += page.pixels[i] < c.nPrint && result[i];
+            nDirty += page.pixels[i] > c.nPaper && !result[i];
+        }
+        EXPECT_LT(nLost, 200); // corners of letters, out of 28000 pixels
+        EXPECT_EQ(nDirty, 0);
+    }
 }
 
 TEST_F(RegionThreshold, JoinsTheTilesOfWidePages)
