@@ -56,11 +56,11 @@ Point OffsetAt(CDCBorder end, CDCBorder side, const PageGeometry &page, const Pe
     return {rear.x - front.x, rear.y - front.y};
 }
 
-// Whether the rear shows its right or bottom border: backing, or the sheet's shadow on it, lies beyond most of it.
-// Where that border has left the scan, the search stops at the rim, or at a line of print with paper beyond.
-bool ShowsFarBorder(const PageGeometry &page, CDCBorder border)
+// Whether most of a line that runs along the right or bottom border, so many samples beyond it, shows backing, or the
+// sheet's shadow on it. The scan is taken to go on as it ends.
+bool ShowsBacking(const PageGeometry &page, CDCBorder border, int nBeyond)
 {
-    constexpr int STEPS = 64, BEYOND = 4; // samples
+    constexpr int STEPS = 64;
     const CDCInfo &info = page.bank.info;
     const CDCBacking &backing = page.bank.Backing();
     const ConstPage luminance = info.Luminance();
@@ -72,12 +72,31 @@ bool ShowsFarBorder(const PageGeometry &page, CDCBorder border)
     int nBacking = 0;
     for (int i = 0; i < STEPS; ++i) {
         const auto [x, y] = MovedOut(
-            {first.x + (last.x - first.x) * i / STEPS, first.y + (last.y - first.y) * i / STEPS}, border, BEYOND);
-        const bool bInScan = x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight;
-        nBacking += bInScan && (!backing.nDoGetBackground ||
-                                luminance.Row(y)[x] - backing.backgroundVal <= backing.BackgroundLumDiff);
+            {first.x + (last.x - first.x) * i / STEPS, first.y + (last.y - first.y) * i / STEPS}, border, nBeyond);
+        const int nLevel =
+            luminance.Row(std::clamp(y, 0, luminance.nHeight - 1))[std::clamp(x, 0, luminance.nWidth - 1)];
+        nBacking += !backing.nDoGetBackground || nLevel - backing.backgroundVal <= backing.BackgroundLumDiff;
     }
-    return page.search.nSideFound[border] && nBacking > STEPS / 2;
+    return nBacking > STEPS / 2;
+}
+
+// Where the right or bottom border has left the scan, the search stops at the rim, or at a line of print with paper
+// beyond: it then counts as not found. The search also stops at the rim if the border lies just before it, as in a
+// stream whose pages end soon after their sheets: it then moves in to where the backing begins.
+void CorrectFarBorder(PageGeometry &page, CDCBorder border)
+{
+    constexpr int BEYOND = 4, FROM_RIM = 12; // samples
+    CDCInfo &info = page.bank.info;
+    SamplePoint &point = info.nBorderPos[border];
+    const auto [x, y] = MovedOut(point, border, BEYOND);
+    const bool bAtRim = x >= info.SampleWidth || y >= info.SampleHeight;
+    int nOut = BEYOND;
+    while (nOut > -FROM_RIM && ShowsBacking(page, border, nOut))
+        --nOut;
+    if (nOut == BEYOND || (bAtRim && nOut == -FROM_RIM))
+        page.search.nSideFound[border] = false;
+    else if (bAtRim)
+        point = MovedOut(point, border, nOut + 1);
 }
 
 // How far the rear lies from the mirrored front, by its top left corner. More than 0.4 inch is taken for an error and
@@ -85,8 +104,8 @@ bool ShowsFarBorder(const PageGeometry &page, CDCBorder border)
 //
 // A band of print as dark as the backing hides an edge of the sheet, and the border is then found too far in. So the
 // rear lies somewhere between what two opposite borders say. An offset inwards of more than 0.16 inch is not believed
-// if the opposite border is seen to have moved by less than half of it. The rear is then taken to lie like those before
-// it in its run, or like its front if there are none, as far as both borders allow.
+// if the opposite border is seen to have moved by less than half of it, or the other way. The rear is then taken to lie
+// like those before it in its run, or like its front if there are none, as far as both borders allow.
 template <class Point, class AnySlant>
 Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const Frame<AnySlant> &frame)
 {
@@ -102,16 +121,21 @@ Point OffsetOfRear(PageGeometry &page, const PerBorder<Point> &mirrored, const F
                bFarDown = IsBeyond(0.16f, offset.y, frame.fScaleY);
     if (bFarRight || bFarDown) {
         SearchFarBorders(page);
+        CorrectFarBorder(page, CDC_RIGHT);
+        CorrectFarBorder(page, CDC_BOTTOM);
         const Point seen = OffsetAt(CDC_BOTTOM, CDC_RIGHT, page, mirrored, frame);
-        if (bFarRight && ShowsFarBorder(page, CDC_RIGHT))
+        if (bFarRight && found[CDC_RIGHT])
             opposite.x = seen.x;
-        if (bFarDown && ShowsFarBorder(page, CDC_BOTTOM))
+        if (bFarDown && found[CDC_BOTTOM])
             opposite.y = seen.y;
     }
+    const bool bTellsPaper = page.bank.Backing().CanBeSwitched(); // else print may pass for the opposite border
     const auto Believed = [&](int nOffset, int nOpposite, float fScale, int &nOfRun) {
         const auto IsError = [&](int nDistance) { return IsBeyond(0.4f, std::abs(nDistance), fScale); };
         nOfRun = std::clamp(nOfRun, std::min(nOpposite, nOffset), nOffset);
-        const int nBelieved = IsError(nOffset) || 2 * std::abs(nOpposite) < nOffset ? nOfRun : nOffset;
+        const bool bOtherWay = bTellsPaper && nOpposite < 0 && nOpposite > -CDC_LARGEST_SIDE;
+        const bool bHidden = bOtherWay || 2 * std::abs(nOpposite) < nOffset;
+        const int nBelieved = IsError(nOffset) || bHidden ? nOfRun : nOffset;
         return IsError(nBelieved) ? 0 : nBelieved;
     };
     CDCPoint &ofRun = page.bank.Run().apart;

@@ -2,6 +2,7 @@
 #include "api/crop/CropTestSupport.h"
 #include "crop/Inside.h"
 
+#include <algorithm>
 #include <cmath>
 #include <numbers>
 
@@ -402,6 +403,7 @@ TEST_P(CropRun, FollowsARearThatLiesApartButNotABandThatHidesItsEdge)
         int nApart, nNearBand, nFarBand; // pixels
         bool bFirst;                     // of a run
         int nBacking = 20, nShadow = 0;
+        int nMissing = 0; // lines at the end of the scan
     } REARS[] = {
         {"far apart", 50, 0, 0, true},
         {"apart", 36, 0, 0, true},
@@ -410,18 +412,24 @@ TEST_P(CropRun, FollowsARearThatLiesApartButNotABandThatHidesItsEdge)
         {"a band at the near edge", 0, 50, 0, true},
         {"a little apart, and a band at the near edge", 16, 50, 0, true},
         {"a band at the near edge, and a shadow at the far one", 0, 50, 0, true, 110, 30},
+        {"a band at the near edge, and a scan that ends soon after the sheet", 0, 50, 0, true, 20, 0, 40},
+        {"bands at both edges", 0, 50, 40, true},
+        {"apart the other way", -24, 0, 0, true},
+        {"apart the other way like the one before, and a band at the near edge", -24, 60, 0, false},
     };
     int nPage = 1;
     for (const bool bSideways : {false, true}) {
         for (const auto &c : REARS) {
             DrawnPage front = ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.backing = c.nBacking}));
             front.ni.InImage.ScanType = DUPLEX;
+            front.ni.InImage.Line -= c.nMissing;
             const int nWidth = front.Width(), nHeight = front.Height();
             SCOPED_TRACE(std::string(c.szName) + (bSideways ? ", sideways" : ", downwards"));
             const int dx = bSideways ? c.nApart : 0, dy = c.nApart - dx, nSheet = 60 + c.nApart;
             DrawnPage rear = front;
-            CopyPixels(front.View().Region(0, 0, nWidth - dx, nHeight - dy),
-                       rear.View().Region(dx, dy, nWidth - dx, nHeight - dy));
+            const int nPixels = int(rear.pixels.size()); // backing that leaves the scan comes back at the other end
+            std::rotate(rear.pixels.begin(), rear.pixels.begin() + (nPixels - dy * nWidth - dx) % nPixels,
+                        rear.pixels.end());
             const auto hide = [&](int nFrom, int nLength) {
                 bSideways ? rear.Fill(nFrom, 0, nLength, nHeight, c.nBacking)
                           : rear.Fill(0, nFrom, nWidth, nLength, c.nBacking);
@@ -475,6 +483,24 @@ TEST_P(CropRun, FindsTheRearAfterASheetWhoseFrontHidesItsTopEdge)
         if (i > 0)
             ExpectSheet(rear.page, WIDTH, HEIGHT);
     }
+}
+
+TEST_P(CropRun, FollowsARearWhoseLastPrintPassesForItsEndOnALightBacking)
+{
+    constexpr int APART = DPI / 4, MARGIN = 30;
+    DrawnPage front = ToBeCropped(ScanOf(MarkedSheet(WIDTH, HEIGHT), {.backing = 240, .nMargin = MARGIN}));
+    front.ni.InImage.ScanType = DUPLEX;
+    for (const int y : {MARGIN - 4, MARGIN + HEIGHT}) // the sheet's shadow
+        front.Fill(MARGIN, y, WIDTH, 4, 170);
+    DrawnPage rear = front;
+    const int nWidth = front.Width(), nHeight = front.Height();
+    CopyPixels(front.View().Region(0, 0, nWidth, nHeight - APART),
+               rear.View().Region(0, APART, nWidth, nHeight - APART));
+    rear.Fill(0, 0, nWidth, APART, 240).Fill(MARGIN, nHeight - 200, WIDTH, 200, 235).ni.InImage.CurPages = 2;
+    ASSERT_EQ(Crop(front).outcome, SUCCESS);
+    const DrawnPage cropped = Crop(rear).page;
+    for (const int y : {-12, 12}) // within the black square
+        EXPECT_LT(cropped.At(DPI / 2, DPI / 2 + y).Level(), 20) << y;
 }
 
 TEST_P(CropRun, FollowsARearThatHasPartlyLeftTheScan)
