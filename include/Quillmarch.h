@@ -376,7 +376,8 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
  *             says (all 0: as the setting EdgeCleanup says). Gray.BackgroundColor, or Color.BackgroundColorR, G and B,
  *             fill what lies outside the scan
  *   *pDes     best null, as the page may be larger than the scan. It comes packed, in the size OutImage.ImageWidth x
- *             ImageHeight. Gray stays gray, and colour gets the layout of OutImage.OutMode
+ *             ImageHeight. Gray stays gray. Colour stays colour, and gets the layout of OutImage.OutMode if that is one
+ *             for colour
  *   pDocInfo  may be null; gets the skew
  * A scan on which no sheet is found comes back whole, with result 0.
  *
@@ -486,7 +487,8 @@ typedef struct MULTIBANDIMAGE {
 #define DOCPLACE_IDCARD 1 /* in the first Index before the call: the flatbed holds an identity card; it is cleared */
 
 /* Tells where the documents of a FLATBED scan lie, for a preview, or how large a fed sheet is and how askew.
- *   takes     what DeskewCrop takes; a flatbed's backing may also be white (InImage.BackgroundColor of 200 and more)
+ *   takes     what DeskewCrop takes, and flatbeds with a lighter backing. On a white one (InImage.BackgroundColor of
+ *             200 and more) only what is darker than level 110 counts as a document, in an upright box with the angle 0
  *   asks      OutImage.AutoCrop and AdjCrop
  *   *pDes     your memory for *plMaxPagesBufferIn records, at least 1; the first Index is 0 or DOCPLACE_IDCARD
  *   status    the number of documents, or SS_MOREDOCUMENTS, with result 0, when there are more than records. Where none
@@ -508,7 +510,8 @@ QM_API int32_t DeskewCropOnlyDetectAngle_MB(int32_t lBands, const MULTIBANDIMAGE
 /* Paints the backing round the documents in OutImage.Gray.BackgroundColor, or Color.BackgroundColorR, G and B.
  *   a fed sheet      is also cropped and turned, just as by DeskewCrop
  *   a FLATBED scan   of 8 or 24 bits keeps its size, and its documents stay where they lie. InImage.BackgroundColor
- *                    must be below 128. With AUTOCROP_FIXED_SIZE the result holds the box of the first document
+ *                    must be below 128. With AUTOCROP_FIXED_SIZE the result holds the box of the first document.
+ *                    Between several documents it is painted only with AUTOCROP_SEVERAL_DOCUMENTS
  * The result is packed, in the size OutImage.ImageWidth x ImageHeight. For a flatbed pDocInfo is not written. */
 QM_API int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, DocInfo *pDocInfo, int32_t *pStatus);
 
@@ -557,8 +560,9 @@ QM_API int32_t ContFormPaperJpeg(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 
 /* ---- Edges and corners of a cropped page ---- */
 
-/* OutImage.EdgeCleanup, bits. The fill colour is the background colour in OutImage.BW, Gray or Color, by the source. */
-#define EDGE_FIXMODE 0x01             /* the bands OutImage.Edge, in pixels, get the fill colour; EdgeCleanup only */
+/* OutImage.EdgeCleanup, bits. The fill colour is the background colour in OutImage.BW, Gray or Color, by the source.
+ * DeskewCrop knows only EDGE_AUTOMODE, EDGE_AUTOTEARMODE and the two for identity cards. */
+#define EDGE_FIXMODE 0x01             /* the bands OutImage.Edge, in pixels, get the fill colour */
 #define EDGE_AUTOMODE 0x02            /* dark borders are found and painted over; not with EDGE_FIXMODE */
 #define EDGE_TAIWANIDCARD 0x04        /* an identity card is cut out of its pouch; colour pages only */
 #define EDGE_TAIWANIDCARDBORDER 0x0C  /* with 0.1 inch round it; EdgeCleanup takes it for EDGE_TAIWANIDCARD */
@@ -586,7 +590,8 @@ QM_API int32_t EdgeCleanup(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, voi
 #define DOGEAR_LENGTH 0x0F /* 0 looks for nothing */
 
 /* Tells whether a corner of a cropped gray or colour page is folded over, so that the backing (InImage.BackgroundColor)
- * or the fill colour shows there: then the status is SS_DOGEAR. */
+ * or the fill colour shows there: then the status is SS_DOGEAR. Ask it before EDGE_AUTOMODE, also that of the crop,
+ * which paints over part of a fold. */
 QM_API int32_t DetectDogEar(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* ---- Enhancement ---- */
