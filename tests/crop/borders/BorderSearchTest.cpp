@@ -164,6 +164,20 @@ TEST(BorderSearch, CornersMoveTheSidesOut)
     }
 }
 
+TEST(BorderSearch, ADocumentThatEndsInTheSkippedMiddleKeepsItsSide)
+{
+    EndLimits limits = ENDS;
+    limits.nCenterHalf = 4;
+    limits.nDoCropCorners = true;
+    for (const CDCBorder end : {CDC_TOP, CDC_BOTTOM}) {
+        Searched page;
+        page.Mark(60, 50, 137, 200);
+        page.Find(CDC_RIGHT);
+        page.Find(end, limits);
+        EXPECT_EQ(page.info.nBorderPos[CDC_RIGHT], (SamplePoint{197, 150}));
+    }
+}
+
 TEST(BorderSearch, BottomCornersMoveOnlyBordersThatLieFurtherInOrWereNotFound)
 {
     Searched page;

@@ -64,6 +64,12 @@ std::optional<int> MarkInWindow(const EndScan &scan, int x, int y, int nOutwards
     return {};
 }
 
+bool HasMarkNear(const EndScan &scan, int nLine, int x, const EndLimits &limits)
+{
+    const int y = scan.Row(nLine, x);
+    return scan.Holds(y) && (MarkInWindow(scan, x, y, 1, limits) || MarkInWindow(scan, x, y, -1, limits));
+}
+
 bool WindowReachesRim(const EndScan &scan, int y, int nWindow)
 {
     return scan.CellsToRim(y) - std::min(nWindow, scan.CellsToRim(y)) < EDGE_REACH;
@@ -174,7 +180,12 @@ LineMarks MarksAlong(const EndScan &scan, int nLine, const EndLimits &limits, Sa
         } else if (const std::optional<int> inside = MarkInWindow(scan, x, y, -1, limits)) {
             marks.runs.Marked({x, *inside}, false);
         } else {
-            marks.runs.Unmarked({x, y});
+            // The document may have ended in the skipped middle. A corner behind that would move the side out onto the
+            // backing, and one before it would cut the paper.
+            int xCorner = x;
+            while (scan.Skips(xCorner - 1) && !HasMarkNear(scan, nLine, xCorner - 1, limits))
+                --xCorner;
+            marks.runs.Unmarked({xCorner, scan.Row(nLine, xCorner)});
         }
     }
     marks.cells = {pCells, unCount};
