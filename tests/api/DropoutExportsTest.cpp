@@ -209,6 +209,18 @@ TEST(AdvColorDrop, TheWindowReachesEquallyFarBothWaysRoundTheHueCircle)
     }
 }
 
+TEST(AdvColorDrop, KeepsBlackPrintThatHasTheHueOfTheForm)
+{
+    constexpr Colour BROWNISH_BLACK(40, 28, 24), DARK_RED(48, 14, 18);
+    for (const Format format : {Format::GRAY, Format::BW}) {
+        const auto drop = [&](Colour form, Colour other) {
+            return Dropped(AdvColorDrop, Aiming(Asking(Swatches({form, other}), {format, 1, 4}), form, 20)).FirstRow(2);
+        };
+        EXPECT_EQ(drop(RED, BROWNISH_BLACK), (Levels{255, format == Format::GRAY ? 31 : 0}));
+        EXPECT_EQ(drop(DARK_RED, PAPER), (Levels{255, format == Format::GRAY ? 240 : 255}));
+    }
+}
+
 TEST(AdvColorDrop, StretchesToTheBackgroundLevelAndFillsWithTheBackgroundColor)
 {
     DrawnPage page = Aiming(Asking(Swatches(), {Format::GRAY, 1, 4}), GREEN, 10);
@@ -252,6 +264,32 @@ TEST(AdvColorKeep, KeepsItsColorAndDarkPrint)
     const NIBWOUTPUT &bw = kept.ni.OutImage.BW;
     EXPECT_EQ((Levels{bw.AdvDrop, bw.ColorFilter, bw.RDropValue, bw.GDropValue, bw.BDropValue, bw.DropTolerance}),
               (Levels{1, 4, 0, 0, 255, 20}));
+}
+
+TEST(AdvColorKeep, KeepsItsColorOnAnyPaperByTheDynamicThreshold)
+{
+    constexpr Colour GRAYISH_INK(60);
+    constexpr struct {
+        const char *szPaper;
+        Colour paper, mark;
+        int nFilter;
+    } PAGES[] = {
+        {"yellow", {240, 220, 170}, RED, 1},
+        {"gray, whose grain has the hue of red too", {210, 204, 200}, RED, 1},
+        {"of the mark's own colour", {190, 212, 236}, BLUE, 3},
+        {"white, with a light mark", PAPER, {215, 95, 100}, 1},
+    };
+    for (const auto &c : PAGES) {
+        SCOPED_TRACE(c.szPaper);
+        DrawnPage page(243, 200, Format::RGB, c.paper, 150);
+        page.Fill(10, 20, 220, 30, c.mark).Print(10, 110, 220, 80, GRAYISH_INK);
+        const DrawnPage drawn = page;
+        const DrawnPage kept =
+            Dropped(AdvColorKeep, Asking(page.AddNoise(5), {Format::BW, 0, c.nFilter, BWMODE_DYNAMIC})).Picture();
+        EXPECT_GE(DarkShare(drawn, kept, [&](Colour colour) { return colour == c.mark; }), 95);
+        EXPECT_EQ(DarkShare(drawn, kept, [&](Colour colour) { return colour == c.paper; }), 0);
+        EXPECT_GE(DarkShare(drawn, kept, [&](Colour colour) { return colour == GRAYISH_INK; }), 95);
+    }
 }
 
 TEST(AdvColorDrop3, DropsEveryColorOfItsListAndClosesTheGaps)

@@ -38,6 +38,21 @@ NIDATA WithGrayFromBW(NIDATA ni)
     return ni;
 }
 
+// The tones are measured on the paper. Where that is white already, the colour that was kept would pass for it and
+// become white too, so what is left gets the tones that it has on the whole page.
+std::int32_t TakeTonesOfPage(const ConstPage &src, const Page &left, const NIGRAYOUTPUT &request)
+{
+    const PageBuffer whole = MakePage(left.nWidth, left.nHeight);
+    if (!whole)
+        return ERR_LOWMEMORY;
+    std::int32_t lResult = Color2Gray(src, CoveredPart(whole, src), COLORFILTER_NONE);
+    if (lResult == 0)
+        lResult = ImproveTones(whole, request);
+    if (lResult == 0)
+        MergePages(left, whole, [](int nLeft, int nTone) { return nLeft == WHITE ? WHITE : nTone; });
+    return lResult;
+}
+
 std::int32_t FillDynamicBW(const ConstPage &src, const Page &bw, NIDATA &ni, const Conversion &conversion)
 {
     const PageBuffer plane = MakePage(int(ni.InImage.Pixel), src.nHeight);
@@ -47,7 +62,10 @@ std::int32_t FillDynamicBW(const ConstPage &src, const Page &bw, NIDATA &ni, con
     if (const std::int32_t lResult = conversion.ToGray(src, CoveredPart(plane, src), request))
         return lResult;
     SaveDebugImage(0, plane, ResolutionOf(ni), "dropgray_out.tif");
-    if (const std::int32_t lResult = ImproveTones(plane, request.OutImage.Gray))
+    const std::int32_t lResult = conversion.RemovesPaper(request.OutImage.Gray)
+                                     ? TakeTonesOfPage(src, plane, request.OutImage.Gray)
+                                     : ImproveTones(plane, request.OutImage.Gray);
+    if (lResult != 0)
         return lResult;
     SaveDebugImage(0, plane, ResolutionOf(ni), "dropdoc_out.tif");
     return ThresholdPlane(plane, bw, ni);

@@ -20,7 +20,8 @@ class Conversion
     virtual std::int32_t ToGray(const ConstPage &src, const Page &gray, const NIDATA &ni) const = 0;
     // The result has the height of the source, and any width in whole bytes.
     virtual std::int32_t ToBW(const ConstPage &src, const Page &bw, const NIDATA &ni) const = 0;
-    virtual bool ImprovesTones() const { return true; } // of a gray result, by Gray.Mode
+    virtual bool ImprovesTones() const { return true; }                     // of a gray result, by Gray.Mode
+    virtual bool RemovesPaper(const NIGRAYOUTPUT &) const { return false; } // whether ToGray makes it white
 
   protected:
     ~Conversion() = default;

@@ -1,7 +1,7 @@
 // Drops or keeps one colour, pixel by pixel. With COLORFILTER_CUSTOM the colour is a window of hues round the one in
-// the record: a drop removes the pixels in the window, and a keep removes all others except dark print. With the filter
-// of a channel, both remove the pixels in which that channel is ahead of the other two, so a keep then acts as a drop.
-// Neighbours are not looked at, so writing in the form's own colour goes with the form.
+// the record: a drop removes the pixels in the window, and a keep removes all others; dark print stays with both. With
+// the filter of a channel, both remove the pixels in which that channel is ahead of the other two, so a keep then acts
+// as a drop. Neighbours are not looked at, so writing in the form's own colour goes with the form.
 #include "color/dropout/Conversion.h"
 #include "color/dropout/Dropout.h"
 #include "color/dropout/Pixels.h"
@@ -13,6 +13,11 @@ namespace dropout
 namespace
 {
 constexpr int PALE = 20; // percent of saturation up to which the hue of a pixel is only noise
+
+constexpr bool IsDarkPrint(const Hsv &pixel)
+{
+    return (pixel.nValue < 20) | ((pixel.nValue < 40) & (pixel.nSaturation < 40));
+}
 
 class HueWindow
 {
@@ -30,6 +35,8 @@ class HueWindow
         return std::min(nApart, 360 - nApart) <= m_nTolerance; // the shorter way round the circle
     }
     bool HoldsColored(const Hsv &pixel) const { return Holds(pixel) & (pixel.nSaturation > PALE); }
+    // Black ink can have the hue of the form. To tell it from a dark form, it must be clearly darker than the colour.
+    bool IsWriting(const Hsv &pixel) const { return IsDarkPrint(pixel) & (3 * pixel.nValue < 2 * m_color.nValue); }
     bool IsColorless() const { return m_color.nSaturation < 5; }
 
     // Pure red, green or blue without a tolerance asks for that channel as it is: its filter, else 0.
@@ -43,12 +50,6 @@ class HueWindow
     Hsv m_color;
     int m_nTolerance;
 };
-
-// Dark print, which stays on the page besides the colour that is kept.
-constexpr bool IsDarkPrint(const Hsv &pixel)
-{
-    return (pixel.nValue < 20) | ((pixel.nValue < 40) & (pixel.nSaturation < 40));
-}
 
 constexpr int PercentOfLevel(int nLevel)
 {
@@ -81,7 +82,8 @@ void DropOutGray(const ConstPage &src, const Page &gray, const NIGRAYOUTPUT &req
     const int nLeastSaturation = window.IsColorless() ? 0 : PALE + 1, nLeastValue = window.IsColorless() ? 60 : 0;
     RemoveOnGray(src, gray, request, request.BackgroundColor, [=](int nRed, int nGreen, int nBlue) {
         const Hsv pixel = PercentHsv(nRed, nGreen, nBlue);
-        return window.Holds(pixel) & (pixel.nSaturation >= nLeastSaturation) & (pixel.nValue >= nLeastValue);
+        return window.Holds(pixel) & (pixel.nSaturation >= nLeastSaturation) & (pixel.nValue >= nLeastValue) &
+               !window.IsWriting(pixel);
     });
 }
 
@@ -112,7 +114,7 @@ void DropOutBW(const ConstPage &src, const Page &plane, const NIBWOUTPUT &reques
 {
     MapPixels(src, plane, [=, nThreshold = PercentOfLevel(request.Threshold)](int nRed, int nGreen, int nBlue) {
         const Hsv pixel = PercentHsv(nRed, nGreen, nBlue);
-        return WhiteIf(window.HoldsColored(pixel) | (pixel.nValue > nThreshold));
+        return WhiteIf((window.HoldsColored(pixel) & !window.IsWriting(pixel)) | (pixel.nValue > nThreshold));
     });
 }
 
@@ -229,6 +231,10 @@ class SingleColor final : public Conversion
     }
 
     bool ImprovesTones() const override { return m_bDrop; }
+    bool RemovesPaper(const NIGRAYOUTPUT &request) const override
+    {
+        return !m_bDrop && request.ColorFilter == COLORFILTER_CUSTOM && !HueWindow(request).PlainChannel();
+    }
 
   private:
     static constexpr Worker<NIGRAYOUTPUT> DROP_GRAY = {"DropOutGray", DropChannelOnGray, DropOutGray};
