@@ -41,7 +41,7 @@ PageBuffer MakePageRetry(int nWidth, int nHeight, Format format)
 bool Overlap(const ConstPage &first, const ConstPage &second)
 {
     const std::less<> before;
-    return before(first.pPixels, second.pPixels + second.Extent()) &&
+    return first && second && before(first.pPixels, second.pPixels + second.Extent()) &&
            before(second.pPixels, first.pPixels + first.Extent());
 }
 

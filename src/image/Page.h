@@ -119,6 +119,7 @@ inline LastingPage Keep(PageBuffer &&page)
 PageBuffer MakePage(int nWidth, int nHeight, Format format = Format::GRAY, std::uint16_t unFlags = 0);
 PageBuffer MakePageRetry(int nWidth, int nHeight, Format format = Format::GRAY); // as MakeBufferRetry
 
+// A view without pixels overlaps nothing, also where the other lies less than a page above address 0.
 bool Overlap(const ConstPage &first, const ConstPage &second);
 
 // Pixels only, never the padding. The pages have the same size and format, and do not overlap.

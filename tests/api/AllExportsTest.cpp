@@ -341,7 +341,8 @@ std::size_t SizeOfResult(const Request &request, const NIOUTIMAGE &out)
     return std::size_t(BytesOfPixels(out.ImageWidth, FormatOfMode(out.OutMode))) * out.ImageHeight;
 }
 
-Answer AnswerTo(const Request &request, const DrawnPage &page)
+// The page may be read from a copy that lies elsewhere.
+Answer AnswerTo(const Request &request, const DrawnPage &page, const std::uint8_t *pCopy = nullptr)
 {
     NIDATA ni = page.ni;
     Answer answer;
@@ -350,7 +351,7 @@ Answer AnswerTo(const Request &request, const DrawnPage &page)
         answer.bytes.resize(page.pixels.size());
         result.pDes = answer.bytes.data();
     }
-    answer.outcome.lResult = request.pfnCall({page.data(), &result.pDes, &ni, &answer.outcome.lStatus});
+    answer.outcome.lResult = request.pfnCall({pCopy ? pCopy : page.data(), &result.pDes, &ni, &answer.outcome.lStatus});
     answer.unWidth = ni.OutImage.ImageWidth;
     answer.unHeight = ni.OutImage.ImageHeight;
     if (request.output == MADE && !answer.outcome.Failed())
@@ -414,6 +415,23 @@ TEST_F(AllExports, RefuseNullWildAndShortArgumentsAndWorkOn)
         }
         EXPECT_TRUE(AnswerTo(request, page) == sound);
     }
+}
+
+// In a program that is no PIE the heap can begin below the size of a page, so that null is less than a page away.
+TEST_F(AllExports, GiveTheSameForASourceAtALowAddress)
+{
+    constexpr std::size_t ROOM = 2 << 20;
+    void *const pWish = reinterpret_cast<void *>(4096); // the system gives the lowest place that it allows
+    void *const pLow = mmap(pWish, ROOM, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
+    if (std::uintptr_t(pLow) > 65536)
+        GTEST_SKIP() << "there is no memory at a low address";
+    for (const Request &request : REQUESTS) {
+        const DrawnPage page = PageOf(request);
+        auto *const pCopy = static_cast<std::uint8_t *>(pLow);
+        std::ranges::copy(page.pixels, pCopy);
+        EXPECT_TRUE(AnswerTo(request, page, pCopy) == AnswerTo(request, page)) << request.szName;
+    }
+    munmap(pLow, ROOM);
 }
 
 TEST_F(AllExports, NeverWriteBehindABlockOfOursThatIsTooSmall)

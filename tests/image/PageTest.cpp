@@ -25,6 +25,14 @@ TEST(Page, IsNotMadeInASizeThatNoPageHas)
     EXPECT_FALSE(MakePageRetry(1 << 30, 1, Format::RGBX));
 }
 
+TEST(Page, OverlapsNothingThatHasNoPixels)
+{
+    // In a program that is no PIE a scan can lie as low as this.
+    const ConstPage low = PackedView(reinterpret_cast<const std::uint8_t *>(std::uintptr_t(4096)), 100, 100);
+    EXPECT_FALSE(Overlap(low, PackedView<const std::uint8_t>(nullptr, 100, 100)));
+    EXPECT_TRUE(Overlap(low, low));
+}
+
 TEST(Record, NeverMakesNonsenseLookSmall)
 {
     NIDATA ni = DrawnPage(100, 50, Format::XRGB).AsRegion(3, 2).ni;
