@@ -135,7 +135,7 @@ void Start()
     if (bFromFile)
         QM_LOG_AS(LOG_API, "InitializeLibEx2",
                   "Read Debug settings from INI file. HasReadFromINI=%d, nDebugLevel=0x%08X, DebugPath=%s\n", 1,
-                  DebugLevel.load(), DebugPath().c_str());
+                  DebugLevel.load(), DebugFile("").c_str());
     StartModules();
     IdentifyProductSetting(nullptr, nullptr, nullptr);
     QM_LOG_AS(LOG_API, "InitializeLibEx2", "Reset the algorithms and load libraries state. nQMInitializeCount = %d\n",

@@ -31,6 +31,22 @@ struct LogFile {
 LogFile aLogs[MAX_LOGS];
 std::size_t nLogs = 0;
 char szDebugPath[4096] = "";
+char szPrivateFolder[4096] = ""; // once it is known, since a host may change its environment between two lines
+
+// The folder that is meant by the debug path. Empty where it should be a private one, and none can be made.
+std::string DebugFolder()
+{
+    std::string_view path = szDebugPath;
+    if (path.ends_with('/') || path.ends_with('\\'))
+        path.remove_suffix(1);
+    if (platform::CompareNoCase(path, DEFAULT_DEBUG_PATH) != 0)
+        return szDebugPath;
+    if (!*szPrivateFolder) {
+        const std::string folder = platform::PrivateFolder();
+        szPrivateFolder[folder.copy(szPrivateFolder, sizeof szPrivateFolder - 1)] = 0;
+    }
+    return szPrivateFolder;
+}
 
 bool Passes(std::uint32_t unMessage, std::uint32_t unDebug)
 {
@@ -108,23 +124,25 @@ void StoreDebugPath(const std::string &folder)
         std::strcpy(szDebugPath, folder.c_str());
 }
 
-std::string DebugFolder()
+std::string DebugFile(const std::string &name)
 {
     const platform::Hold lock(platform::LOCK_LOG);
-    std::string_view path = szDebugPath;
-    if (path.ends_with('/') || path.ends_with('\\'))
-        path.remove_suffix(1);
-    if (platform::CompareNoCase(path, DEFAULT_DEBUG_PATH) == 0)
-        if (const std::string folder = platform::PrivateFolder(); !folder.empty())
-            StoreDebugPath(folder);
-    return szDebugPath;
+    const std::string folder = DebugFolder();
+    return folder.empty() ? "" : platform::JoinPath(folder, name);
 }
 
 void OpenDebugFolder()
 {
-    const std::string folder = DebugFolder(), path = platform::JoinPath(folder, DEFAULT_LOG);
-    platform::CreateFolder(folder);
-    if (!platform::AppendToFile(path, ""))
+    {
+        const platform::Hold lock(platform::LOCK_LOG);
+        *szPrivateFolder = 0; // it may have been removed, as old files are
+    }
+    platform::CreateFolder(DebugFile(""));
+    const std::string path = DebugFile(DEFAULT_LOG);
+    if (path.empty())
+        platform::TellUser("Quillmarch: nothing is logged, since no private folder can be made in " +
+                           platform::TemporaryFolder());
+    else if (!platform::AppendToFile(path, ""))
         platform::TellUser("Quillmarch: the debug log " + path + " cannot be written.");
 }
 
@@ -143,7 +161,7 @@ try {
     LogFile *pLog = FindLog(*szName ? szName : DEFAULT_LOG, &bNew);
     if (!pLog)
         return;
-    const std::string path = platform::JoinPath(DebugFolder(), pLog->szName);
+    const std::string path = DebugFile(pLog->szName);
     std::string text;
     if (bNew && platform::FileSize(path) > MAX_OLD_LOG) {
         if (!platform::EmptyFile(path))

@@ -21,8 +21,9 @@ void StoreDebugPath(const std::string &folder); // one that is too long for the 
 // Where the files go. There is no drive C here: the usual debug path, "C:\temp", stands for a folder of the user's own
 // under the system's temporary one, since debug images show people's pages.
 constexpr char DEFAULT_DEBUG_PATH[] = "C:\\temp";
-std::string DebugFolder();
-void OpenDebugFolder(); // makes it, and tells the user when no log can be written there
+void OpenDebugFolder(); // makes the folder, and tells the user when no log can be written there
+// The path of a file in it. Empty, so that nothing is written, where the user can have no folder of his own.
+std::string DebugFile(const std::string &name);
 
 // Level words of the log lines. Those with bit 31 get the time in front.
 constexpr std::uint32_t LOG_PLAIN = 1;

@@ -186,7 +186,7 @@ void SetDebugPath(const char *szFolder)
     if (szFolder)
         StoreDebugPath(szFolder);
     if (IsLogging() && !DebugPath().empty())
-        platform::CreateFolder(DebugFolder());
+        platform::CreateFolder(DebugFile(""));
 }
 
 void SetDebugLevelAndPath(std::uint32_t unLevel, const char *szFolder)

@@ -11,9 +11,9 @@
 namespace
 {
 // A Buffer, because that is freed even when the pixels turn out to end before their size says.
-Buffer<char> DebugFile(const char *szName)
+Buffer<char> PathOfImage(const char *szName)
 {
-    const std::string path = platform::JoinPath(DebugFolder(), szName);
+    const std::string path = DebugFile(szName);
     Buffer<char> text = MakeBuffer<char>(path.size() + 1);
     if (text)
         std::memcpy(text.get(), path.c_str(), path.size() + 1);
@@ -23,7 +23,7 @@ Buffer<char> DebugFile(const char *szName)
 
 void ForceDebugImage(const ConstPage &page, Resolution resolution, const char *szName)
 {
-    if (const Buffer<char> path = DebugFile(szName))
+    if (const Buffer<char> path = PathOfImage(szName))
         SaveTiffFile(page, resolution, path.get());
 }
 
@@ -50,7 +50,7 @@ void SaveDebugImageRows(const std::uint8_t *const *ppRows, int nWidth, int nRows
 void ForceDebugData(const void *pData, std::uint32_t unBytes, const char *szName)
 {
     ReadEveryPage(pData, unBytes); // a buffer that is too short faults here, with no file open yet
-    platform::WriteFile(platform::JoinPath(DebugFolder(), szName), {static_cast<const char *>(pData), unBytes});
+    platform::WriteFile(DebugFile(szName), {static_cast<const char *>(pData), unBytes});
 }
 
 void SaveDebugData(std::uint32_t unLevel, const void *pData, std::uint32_t unBytes, const char *szName)
@@ -62,5 +62,5 @@ void SaveDebugData(std::uint32_t unLevel, const void *pData, std::uint32_t unByt
 
 bool DeleteDebugFile(const char *szName)
 {
-    return platform::DeleteFile(platform::JoinPath(DebugFolder(), szName));
+    return platform::DeleteFile(DebugFile(szName));
 }

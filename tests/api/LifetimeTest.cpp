@@ -4,6 +4,7 @@
 #include "base/Settings.h"
 #include "base/Threads.h"
 #include "image/DebugImage.h"
+#include "image/wt/WTDump.h"
 #include "Quillmarch.h"
 #include "support/DebugLog.h"
 
@@ -119,16 +120,36 @@ TEST_F(Lifetime, LeavesNoThreadAndNoVariableBehind)
 
 TEST_F(Lifetime, LogsIntoAPrivateFolderWhereThereIsNoDriveC)
 {
+    const std::string folder = m_log.Folder() + "/quillmarch-" + std::to_string(geteuid());
     EXPECT_EXIT(
         {
             setenv("TMPDIR", m_log.Folder().c_str(), 1);
             SetDebugMode(3, "C:\\temp");
+            SetDebugMode(0, nullptr);
+            std::filesystem::remove_all(folder); // as systems do with old files
+            SetDebugMode(3, nullptr);
             _exit(0);
         },
         testing::ExitedWithCode(0), "^$");
-    const std::string folder = m_log.Folder() + "/quillmarch-" + std::to_string(geteuid());
     EXPECT_EQ(std::filesystem::status(folder).permissions(), std::filesystem::perms::owner_all);
     EXPECT_NE(ReadFile(folder + "/DebugLog.Log").find("Quillmarch version"), std::string::npos);
+}
+
+TEST_F(Lifetime, WritesNothingWhereNoPrivateFolderCanBeMade)
+{
+    EXPECT_EXIT(
+        {
+            std::filesystem::current_path(m_log.Folder());
+            setenv("TMPDIR", "/proc/no/such/folder", 1);
+            SetDebugMode(DEBUG_IMAGES | 3, "C:\\temp");
+            const std::uint8_t abyPixels[400] = {};
+            SaveDebugImage(0, PackedView(abyPixels, 20, 20), {300, 300}, "page.tif");
+            WTDumpImage(PackedView(abyPixels, 20, 20), 300, WT_NAMEONLY, 0, "map.tif");
+            _exit(0);
+        },
+        testing::ExitedWithCode(0),
+        "^Quillmarch: nothing is logged, since no private folder can be made in /proc/no/such/folder/\n$");
+    EXPECT_TRUE(std::filesystem::is_empty(m_log.Folder()));
 }
 
 TEST_F(Lifetime, SaysSoWhenTheLogIsAPipeAndGoesOn)

@@ -86,7 +86,7 @@ void LogResult(const NIBWOUTPUT &bw, const G4Stream &stream, std::uint64_t unSiz
 void WriteTiff(const ConstPage &page, const G4Stream &stream, Resolution resolution, std::uint8_t *pOutput)
 {
     const bool bSaveFile = DebugLevel & DEBUG_IMAGES;
-    const std::string path = bSaveFile ? platform::JoinPath(DebugFolder(), "Image_G4test.tif") : "";
+    const std::string path = bSaveFile ? DebugFile("Image_G4test.tif") : "";
     SaveG4Tiff(stream.bytes.get(), stream.Size(), page, resolution, bSaveFile ? path.c_str() : nullptr, pOutput);
 }
 } // namespace

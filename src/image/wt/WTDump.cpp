@@ -5,7 +5,6 @@
 #include "image/wt/WTCodes.h"
 #include "image/wt/WTPool.h"
 #include "platform/Clock.h"
-#include "platform/Paths.h"
 
 #include <algorithm>
 #include <atomic>
@@ -22,6 +21,8 @@ template <class Char>
 Char *MakeFileName(Char *szTarget, const std::basic_string<Char> &folder, std::uint32_t unMode, std::uint32_t unCounter,
                    const Char *szName)
 {
+    if (folder.empty()) // nothing is to be written
+        return szTarget;
     char szFront[16] = "";
     if (unMode == WT_NAMEMARKED)
         std::strcpy(szFront, "_");
@@ -35,16 +36,11 @@ Char *MakeFileName(Char *szTarget, const std::basic_string<Char> &folder, std::u
     return szTarget;
 }
 
-std::string DumpFolder()
-{
-    return platform::JoinPath(DebugFolder(), "");
-}
-
 // Empty when the folder's name is no UTF-8.
 std::wstring DumpFolderW()
 {
     try {
-        const std::u32string folder = std::filesystem::path(DumpFolder()).u32string();
+        const std::u32string folder = std::filesystem::path(DebugFile("")).u32string();
         return std::wstring(folder.begin(), folder.end());
     } catch (const std::filesystem::filesystem_error &) {
         return {};
@@ -77,7 +73,7 @@ std::uint32_t GridStep(std::int64_t llSize, std::uint32_t unStep, bool bFixed, b
 
 char *WTDebugFileName(char *szTarget, std::uint32_t unMode, std::uint32_t unCounter, const char *szName)
 {
-    return MakeFileName(szTarget, DumpFolder(), unMode, unCounter, szName);
+    return MakeFileName(szTarget, DebugFile(""), unMode, unCounter, szName);
 }
 
 wchar_t *WTDebugFileNameW(wchar_t *szTarget, std::uint32_t unMode, std::uint32_t unCounter, const wchar_t *szName)
