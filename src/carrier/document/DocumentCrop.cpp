@@ -7,8 +7,9 @@
 //   sides    there is paper just inside it        it has no film outside, or the page is folded there
 //   bottom   it lies above the end of the sheet   the document goes on to the seam, or its sides go on below it
 //
-// Outline.cpp tells what stands, and HiddenEdges.cpp has the measures behind the corrections. Where a search finds
-// nothing, as with paper that looks like the film, the sheet's border stays.
+// Last, each border moves out to the widest part of a torn document. Outline.cpp tells what stands, and HiddenEdges.cpp
+// has the measures behind the corrections. Where a search finds nothing, as with paper that looks like the film, the
+// sheet's border stays.
 #include "carrier/document/DocumentSearch.h"
 
 namespace carrier
@@ -193,10 +194,21 @@ void SettleEnd(DocumentSearch &work, CDCBorder end)
         StandOnSheet(work, end, outermost);
 }
 
+// ---- All four
+
+void KeepWidestPart(DocumentSearch &work, CDCBorder border)
+{
+    SamplePoint &point = work.points[border];
+    if (const int nBeyond = PaperBeyond(work, border)) {
+        (IsTopOrBottom(border) ? point.y : point.x) -= nBeyond * Inwards(border);
+        work.borders.nSideShadow[border] = 0;
+    }
+}
+
 // ---- The steps in their order
 
 // The corners at the ends can still move the sides, which are settled after them. Only then the sides tell how far the
-// ends reach.
+// ends reach, and they do so where their marks are, not at the widest part.
 int SearchBorders(DocumentSearch &work)
 {
     work.borders.nSideFound = {false, true, true, true}; // where there is no search
@@ -212,6 +224,8 @@ int SearchBorders(DocumentSearch &work)
         SettleSide(work, side);
     for (const CDCBorder end : {CDC_TOP, CDC_BOTTOM})
         SettleEnd(work, end);
+    for (const CDCBorder border : {CDC_LEFT, CDC_RIGHT, CDC_TOP, CDC_BOTTOM})
+        KeepWidestPart(work, border);
     LogBorderPoints(CROP_VALUES, work.info.nBorderPos, "Ing", {CDC_TOP, CDC_BOTTOM});
     return MSG_SUCCESS;
 }

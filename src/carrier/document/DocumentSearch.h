@@ -77,6 +77,9 @@ std::optional<SamplePoint> FoldBeside(const DocumentSearch &work, CDCBorder side
 // How many rows the document goes on beyond the end that was found.
 int RowsBeyond(const DocumentSearch &work, CDCBorder end);
 
+// How many lines the paper reaches out of the border.
+int PaperBeyond(const DocumentSearch &work, CDCBorder border);
+
 // ---- The end
 
 // Allows for shadows, and moves the borders in for safety. MSG_SUCCESS or MSG_LOWMEMORY.

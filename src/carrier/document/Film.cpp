@@ -161,7 +161,7 @@ FilmRange MeasureFilmRange(const CDCStateBank &bank, const SheetEdges &sheet, co
     const int nToPaper = LevelOfPaper(bank.info.Luminance(), sheet) - nLightest;
     const bool bHidesPaper = nToPaper < backing.BackgroundLumDiff;
     const int nLighter = bHidesPaper ? nThreshold : std::min(nThreshold, nToPaper / 2);
-    return {nDarkest - nThreshold, nLightest + nLighter, bHidesPaper};
+    return {nDarkest - nThreshold, nLightest + nLighter, bHidesPaper, nLightest + nToPaper / 2};
 }
 
 bool ShowsDocument(const ConstPage &luminance, const SheetEdges &sheet, const FilmRange &film, SamplePoint point,

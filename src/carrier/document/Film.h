@@ -35,6 +35,7 @@ struct SheetEdges {
 struct FilmRange {
     int nDarkest = 0, nLightest = 255;
     bool bHidesPaper = false; // which is hardly lighter
+    int nHalfway = 255;       // from film to paper: tape and reflections mostly stay below it
 
     bool IsClearOfPaper() const { return nLightest < 255 && !bHidesPaper; }
 };

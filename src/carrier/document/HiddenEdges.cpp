@@ -1,5 +1,6 @@
 // Edges of the document that the searches miss, since they leave no marks in the edge map: those that lie at the
-// sheet's own edges, whose marks are cleared, and those of paper or dark print that looks like the film.
+// sheet's own edges, whose marks are cleared, and those of paper or dark print that looks like the film. Torn edges
+// have marks, but too few on any one line.
 #include "carrier/document/DocumentSearch.h"
 
 #include <array>
@@ -106,5 +107,37 @@ int RowsBeyond(const DocumentSearch &work, CDCBorder end)
     const bool bBoth = work.filmRange.bHidesPaper && !bLeftIsClear && !bRightIsClear;
     return std::max(bBoth || bLeftIsClear ? RowsAlongSide(work, CDC_LEFT, end) : 0,
                     bBoth || bRightIsClear ? RowsAlongSide(work, CDC_RIGHT, end) : 0);
+}
+
+// The marks of an edge that is torn, or lies askew, are spread over so many lines that the search meets enough of them
+// only within the paper. In some rows, or columns, that then goes on beyond the border, up to a mark. A streak of dirt
+// has none there.
+int PaperBeyond(const DocumentSearch &work, CDCBorder border)
+{
+    constexpr int LEAST_WIDTH = 8, LEAST = 4; // else it may be a speck
+    if (!work.filmRange.IsClearOfPaper())
+        return 0;
+    const ConstPage luminance = work.info.Luminance(), edges = work.info.Edges();
+    const auto isPaper = [&](int x, int y) {
+        return x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight &&
+               luminance.Row(y)[x] > work.filmRange.nHalfway;
+    };
+    const auto &[top, left, right, bottom] = work.points;
+    const SamplePoint point = work.points[border];
+    const LineShift shift(Slant(work.bank.Results().dSkewAngle).dSlope); // as the page will be cut
+    const bool bEnd = IsTopOrBottom(border);
+    const int dx = bEnd ? 0 : -Inwards(border), dy = bEnd ? -Inwards(border) : 0;
+    std::array<int, LEAST_WIDTH> furthest = {};
+    for (int i = bEnd ? left.x : top.y; i < (bEnd ? right.x : bottom.y); ++i) {
+        int x = bEnd ? i : point.x - shift(i - point.y), y = bEnd ? point.y + shift(i - point.x) : i;
+        int nMarked = 0;
+        for (int n = 1; isPaper(x += dx, y += dy); ++n)
+            if (edges.Row(y)[x] & CELL_ANY_EDGE)
+                nMarked = n;
+        int &nLeast = *std::ranges::min_element(furthest);
+        nLeast = std::max(nLeast, nMarked);
+    }
+    const int nBeyond = *std::ranges::min_element(furthest);
+    return nBeyond < LEAST ? 0 : nBeyond;
 }
 } // namespace carrier

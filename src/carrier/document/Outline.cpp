@@ -137,7 +137,7 @@ void JudgeEnds(DocumentSearch &work)
 {
     const bool bAnywhere = work.sheet.nIsNotTopAlignedDoc;
     work.bOnSheet[CDC_TOP] = work.HasOwnSkew() || bAnywhere;
-    if (work.HasOwnSkew() || !(bAnywhere || work.bOnSheet[CDC_BOTTOM]))
+    if (work.HasOwnSkew())
         return;
     work.filmRange = MeasureFilmRange(work.bank, EdgesOfSheet(work), work.film, work.FilmThreshold());
     work.bReachesSeam = work.bOnSheet[CDC_BOTTOM] && ShowsDocument(work, CDC_BOTTOM, -CLEAR_OF_BORDER);

@@ -144,6 +144,45 @@ TEST_F(CarrierSheetCrop, KeepsTheLowerEndOfADocumentThatLiesAgainstTheSeam)
         }
 }
 
+TEST_F(CarrierSheetCrop, KeepsTheWidestPartOfATornNote)
+{
+    constexpr int SHEET_WIDTH = 853, SHEET_LENGTH = 620;
+    constexpr int STEP = 25, DEEPER = 8; // of a ragged tear
+    constexpr struct {
+        int nBacking, nFilm;
+    } CASES[] = {{20, 26}, {110, 104}, {20, 20}, {110, 110}};
+    for (const auto &c : CASES)
+        for (const CDCBorder torn : {CDC_LEFT, CDC_RIGHT, CDC_BOTTOM}) {
+            SCOPED_TRACE(testing::Message() << "backing " << c.nBacking << ", film " << c.nFilm << ", border " << torn);
+            DrawnPage note = Document();
+            for (int i = 1; i * STEP < (torn == CDC_BOTTOM ? WIDTH : HEIGHT); ++i)
+                if (torn == CDC_BOTTOM)
+                    note.Fill(i * STEP, HEIGHT - i * DEEPER, STEP, i * DEEPER, c.nFilm);
+                else
+                    note.Fill(torn == CDC_LEFT ? 0 : WIDTH - i * DEEPER, i * STEP, i * DEEPER, STEP, c.nFilm);
+            DrawnPage inside(SHEET_WIDTH, SHEET_LENGTH, Format::GRAY, c.nFilm, SHEET_DPI);
+            CopyPixels(note.View(), inside.View().Region(150, 0, WIDTH, HEIGHT));
+            const DrawnPage page =
+                Crop(InSheet(inside, {.dDocumentLeft = 0}, {.dAngle = 0.6, .backing = c.nBacking})).page;
+            EXPECT_NEAR(page.Width(), WIDTH, 8);
+            EXPECT_NEAR(page.Height(), HEIGHT, 8);
+        }
+}
+
+TEST_F(CarrierSheetCrop, KeepsTheCornersOfADocumentThatLiesAskewInItsSheet)
+{
+    for (const int nBacking : {20, 110})
+        for (const double dAngle : {-3.0, 3.0}) {
+            SCOPED_TRACE(testing::Message() << "backing " << nBacking << ", " << dAngle << " degrees");
+            const DrawnPage askew = ScanOf(Document(), {dAngle, nBacking < 96 ? nBacking + 6 : nBacking - 6, 0, 0});
+            DrawnPage scan = InSheet(askew, {.dDocumentTop = 0.5}, {.backing = nBacking});
+            scan.ni.OutImage.AutoCrop |= AUTOCROP_NOT_TOP_ALIGNED;
+            const DrawnPage page = Crop(scan).page;
+            EXPECT_NEAR(page.Width(), askew.Width(), 8);
+            EXPECT_NEAR(page.Height(), askew.Height(), 8);
+        }
+}
+
 TEST_F(CarrierSheetCrop, TakesNoStreakOfDirtForASideOfTheDocument)
 {
     for (const int nBacking : {20, 50, 130, 205})
