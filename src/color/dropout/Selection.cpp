@@ -219,14 +219,29 @@ bool IsMissedInk(const BGPColorInfo &color, Family family, const Paper &paper)
            OutlastsTypicalInks(color, family, paper);
 }
 
-// Dark members count only where there are no others: their planes would take the writing with them.
+// Whether the ink has the hue itself, and not only from coloured paper: it takes least of that channel.
+bool HasHueOf(Family family, const BGPColorInfo &color, const Paper &paper)
+{
+    const int i = ChannelOf(family);
+    const Triple rgb = ChannelsOf(RgbOf(color)), ofPaper = ChannelsOf(paper.color);
+    const auto takesLessThanOf = [&](int k) { return rgb[i] * ofPaper[k] > rgb[k] * ofPaper[i]; };
+    return SpreadOf(paper.color) <= NEUTRAL_SPREAD || (takesLessThanOf((i + 1) % 3) && takesLessThanOf((i + 2) % 3));
+}
+
+// Dark members count only where there are no others: their planes would take the writing with them. So would those of a
+// blue pen, which looks brown or green on yellow paper: behind a colour that has the hue itself, others need it too.
 DropList MembersOf(Family family, const BGPColors &colors, const Paper &paper)
 {
     const auto isMember = [&](const BGPColorInfo &color) { return FamilyOf(color, paper) == family; };
     if (family == Family::OTHER)
         return ListOf(colors, 1, isMember);
-    DropList list = ListOf(colors, MAX_DROP_COLORS, [&](const BGPColorInfo &color) {
+    const auto isBright = [&](const BGPColorInfo &color) {
         return isMember(color) && ChannelsOf(RgbOf(color))[ChannelOf(family)] >= 80;
+    };
+    const auto isOfForm = [&](const BGPColorInfo &color) { return isBright(color) && HasHueOf(family, color, paper); };
+    const BGPColorInfo *pForm = std::ranges::find_if(colors, isOfForm);
+    DropList list = ListOf(colors, MAX_DROP_COLORS, [&](const BGPColorInfo &color) {
+        return isOfForm(color) || (&color < pForm && isBright(color));
     });
     if (list.nCount == 0)
         list = ListOf(colors, MAX_DROP_COLORS,

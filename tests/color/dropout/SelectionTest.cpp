@@ -12,6 +12,7 @@ constexpr Rgb RED_INK = {210, 60, 60}, DARK_RED = {70, 10, 10}, ORANGE = {230, 1
 constexpr Rgb GREEN_INK = {60, 170, 70}, BLUE_INK = {50, 80, 200}, VIOLET = {160, 50, 160};
 constexpr Rgb CYAN = {50, 190, 240}, BRIGHT_GREEN = {60, 230, 60}, MAGENTA = {200, 40, 130};
 constexpr Rgb BROWNISH_BLACK = {125, 114, 105}, BLUISH_BLACK = {90, 95, 112};
+constexpr Rgb YELLOW_PAPER = {250, 240, 165}, PEN_ON_YELLOW = {155, 151, 127}, BLUE_ON_YELLOW = {155, 180, 145};
 
 struct Found {
     Rgb rgb;
@@ -58,6 +59,8 @@ TEST(DropColorSelection, FindsTheColorsOfTheForm)
         {"gray is no green", {254, 254, 187}, GREEN, {{{179, 189, 181}, 24}, {BRIGHT_GREEN, 9}}, GREEN, {BRIGHT_GREEN}},
         {"brownish writing is no red", WHITE_PAPER, NONE, {{BROWNISH_BLACK, 60}, {RED_INK, 20}}, RED, {RED_INK}},
         {"red on pink paper", {250, 200, 200}, RED, {{RED_INK, 60}}, RED, {}},
+        {"a blue pen is no red", YELLOW_PAPER, RED, {{RED_INK, 60}, {PEN_ON_YELLOW, 15}}, RED, {RED_INK}},
+        {"a blue form alone is green", YELLOW_PAPER, NONE, {{BLUE_ON_YELLOW, 60}}, GREEN, {BLUE_ON_YELLOW}},
         {"a shade of yellow paper", {240, 230, 150}, NONE, {{{120, 115, 75}, 60}}, NONE, {}},
         {"a shade of dark paper", {60, 90, 170}, NONE, {{{40, 50, 85}, 60}, {RED_INK, 9}}, RED, {RED_INK}},
     };
