@@ -103,7 +103,7 @@ Picture Straighten(const Picture &scan, int nDpi)
     const auto unMillimetre = std::uint16_t(nDpi / 25);
     ni.OutImage.Edge = {unMillimetre, unMillimetre, unMillimetre, unMillimetre};
     // A hairline of backing could still stay at an edge, and would be a black line in black and white.
-    const auto nInwards = std::int16_t(-nDpi / 33);
+    const auto nInwards = std::int16_t(-nDpi / 25);
     ni.OutImage.AdjCrop = {nInwards, nInwards, nInwards, nInwards};
     std::uint8_t *pResult = nullptr;
     DocInfo sheet = {};

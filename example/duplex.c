@@ -81,7 +81,7 @@ static int Crop(const Scan *pScan, Scan *pNext, NIDATA *pNi, uint8_t **ppPage)
     pNi->OutImage.EdgeCleanup = EDGE_AUTOMODE;
     pNi->OutImage.Edge = (NIBANDS){unMillimetre, unMillimetre, unMillimetre, unMillimetre};
     /* A hairline of backing could still stay at an edge, and would be a black line in the file. */
-    const int16_t nInwards = (int16_t)(-pNi->InImage.XRes / 33);
+    const int16_t nInwards = (int16_t)(-pNi->InImage.XRes / 25);
     pNi->OutImage.AdjCrop = (NIADJUSTMENT){nInwards, nInwards, nInwards, nInwards};
     if (!Succeeded("DeskewCropCont", DeskewCropCont(pSrc, ppPage, pNi, &sheet, &lStatus, &lLines), &lStatus))
         return 0;

@@ -141,7 +141,7 @@ typedef struct NIBWOUTPUT {
     uint8_t Mode;            /* a BWMODE_ */
     uint8_t AdvDrop;         /* ADVDROP_ bits */
     uint8_t ColorFilter;     /* 0 luminance, 1 red, 2 green, 3 blue, 4 the drop colour below */
-    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10, on yellowed paper 50 */
+    uint8_t DropThreshold;   /* for AdvColorDrop usually 30, for AdvColorDrop2 usually 10 */
     uint16_t BytesPerLine;   /* of the result, best (Pixel + 7) / 8; 0: chosen and written back */
     uint8_t BackgroundColor; /* the fill colour: white from 128 on */
     uint8_t Threshold;       /* the level of BWMODE_FIXED, usually 128 */
@@ -158,7 +158,7 @@ typedef struct NIGRAYOUTPUT {
     uint8_t Mode;            /* a GRAYMODE_ */
     uint8_t AdvDrop;         /* ADVDROP_ bits */
     uint8_t ColorFilter;     /* a COLORFILTER_ */
-    uint8_t DropThreshold;   /* see AdvColorDrop and AdvColorDrop2; usually 10, on yellowed paper 50 */
+    uint8_t DropThreshold;   /* for AdvColorDrop usually 30, for AdvColorDrop2 usually 10 */
     uint8_t BackgroundLevel; /* from this level on the result is white; usually 230 */
     uint8_t BackgroundColor; /* the fill colour, usually 255 */
     uint8_t Compression;     /* 0 or JPEGCOMPRESSION */
@@ -211,7 +211,7 @@ typedef struct NIOUTIMAGE {
     uint8_t Mask;             /* strength: 0 to 15 for DoFilter; 0 to 5 for BackgroundProcess, usually 3 */
     uint8_t EdgeCleanup;      /* EDGE_ bits, usually EDGE_AUTOMODE */
     NIBANDS Edge;             /* how deep edges are cleaned, usually a millimetre's pixels */
-    NIADJUSTMENT AdjCrop;     /* added round a cropped document, usually 0 */
+    NIADJUSTMENT AdjCrop;     /* added round a cropped document; usually -XRes / 25 */
     uint8_t DespeckleMode, DespeckleSize, DespeckleLimit; /* usually 1; a reach and a count in pixels, say 2 and 2 */
     uint8_t AOMode;                                       /* an AOMODE_, usually AOMODE_QUICK */
     NIBANDS AOArea;                                       /* for the modes with an area */
@@ -370,11 +370,12 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
 #define BADPIXELS_ADAPTIVE 0x02 /* a stricter search for them */
 
 /* Finds the sheet on a scan, sets it straight and cuts it out.
- *   takes     gray or colour of 50 dpi or more, with some backing above the sheet; make black and white gray first
- *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin, in steps of 1/100 inch (a negative one cuts off one
- *             step less than it says); EdgeCleanup for dark borders, which EDGE_AUTOMODE paints over as deep as Edge
- *             says (all 0: as the setting EdgeCleanup says). Gray.BackgroundColor, or Color.BackgroundColorR, G and B,
- *             fill what lies outside the scan
+ *   takes     the region of a gray or colour scan of 50 dpi or more, with some backing above the sheet; make black
+ *             and white gray first
+ *   asks      OutImage.AutoCrop, Rotate, and AdjCrop for a margin, in pixels that count in whole steps of 1/100 inch (a
+ *             negative one cuts off one step less than it says); EdgeCleanup for dark borders, which EDGE_AUTOMODE
+ *             paints over as deep as Edge says (all 0: as the setting EdgeCleanup says). Gray.BackgroundColor, or
+ *             Color.BackgroundColorR, G and B, fill what lies outside the scan
  *   *pDes     best null, as the page may be larger than the scan. It comes packed, in the size OutImage.ImageWidth x
  *             ImageHeight. Gray stays gray. Colour stays colour, and gets the layout of OutImage.OutMode if that is one
  *             for colour
@@ -383,7 +384,7 @@ QM_API int32_t lThreshold(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void
  *
  * WARNING: a sheet that fills its scan shows no backing, and the cut can then go THROUGH PRINT, with result 0. With a
  * black backing set InImage.BackgroundColor to 20, whatever its true level, and BackgroundType to BACKING_USERDEFINED:
- * such a page then loses some 2 mm at its edges, and no more.
+ * such a page then loses some 2 mm at each edge, and what AdjCrop cuts off.
  *
  * Pages whose InImage.CurPages counts up from 1 make a run, and its first sheet tells the backing. There is one run for
  * the whole process. docs/driver.md explains runs, the two sides of a sheet and carrier sheets. On a FLATBED scan the
@@ -400,8 +401,9 @@ QM_API int32_t DeskewCropCont(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, 
                               int32_t *plSrcRequestLines);
 
 /* Hands out the page analysed last, once; pSrc and the record are those of that call.
- *   pSrcRequest       the following lines, as wide and as far apart as those of the page, or null. They are kept as the
- *                     beginning of the side's next page, WHICH THEREFORE STARTS AFTER THEM
+ *   pSrcRequest       the following lines, as wide and as far apart as those of the page, or null; InImage.x counts for
+ *                     them too. They are kept as the beginning of the side's next page, WHICH THEREFORE STARTS AFTER
+ *                     THEM
  *   lSrcRequestLines  their number: as many as were asked for, or fewer where the stream has ended
  *   *pDes             as for DeskewCrop; no larger than the record then says */
 QM_API int32_t GetDeskewCropContImage(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, const uint8_t *pSrcRequest,
@@ -458,6 +460,7 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
  *   asks      MERGE_SIDES in OutImage.Merge2Side, and otherwise as for DeskewCrop. InImage.CurPages of 2 or less begins
  *             a run. Without both AUTOCROP_CROP and straightening the backing is painted over
  *   *pDes     as for DeskewCrop
+ *   status    SS_NOTHINGFOUND with result 0 for sides as small as a card: EDGE_AUTOMODE cleaned nothing
  * The shorter side is widened to the other by up to two inches of its scan, and then padded in the fill colour. With
  * MERGE_TURN_EACH_SIDE a fixed angle turns the front alone, and a turn by the print each side by its own. Null for all
  * three buffers ends the run. */
@@ -524,8 +527,8 @@ QM_API int32_t SwitchBackground(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi
 
 /* Cuts endless paper into pages. Each call takes one strip and gives at most one page, so strips should be shorter than
  * a page. Nothing is straightened.
- *   pSrc          a strip: gray or colour of 50 dpi or more and at least an inch wide, all of one width and resolution.
- *                 Front and rear are two streams, told apart by InImage.ScanType and CurPages
+ *   pSrc          a strip: the region of a gray or colour scan of 50 dpi or more and at least an inch wide, all of one
+ *                 width and resolution. Front and rear are two streams, told apart by InImage.ScanType and CurPages
  *   fPaperLength  the length of a page, 1 to 20 inches, usually 11 or 12
  *   lHolesNum     the sprocket holes along one margin of a page, 5 to 49, usually two to the inch; else none are sought
  *   fOverlappedT, fOverlappedB    0 to 1 inch, repeated from the pages before and after
@@ -650,6 +653,8 @@ QM_API int32_t ImageMagnificationProofread(const uint8_t *pSrc, NIDATA *pNi, con
  *   of 24 bits    a gray page by OutImage.Gray and a black-and-white one by OutImage.BW, also in Group 4, as the bits
  *                 GRAYIMAGE and BWIMAGE of OutImage.OutMode ask
  *   of 8 bits     the black-and-white one, never compressed
+ * The gray page comes raw, whatever Gray.Compression says, and a colour page is not made: it is the scan itself. Give
+ * either to JpegEncoder.
  * The three BW.G4Size bytes are written by this call, not by GetMultipleImage.
  * Pages of an earlier call that were not fetched are dropped, whichever thread made them. */
 QM_API int32_t MultiStream(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, void *pReserved, int32_t *pStatus);
@@ -657,6 +662,7 @@ QM_API int32_t MultiStream(const uint8_t *pSrc, uint8_t **pUnused, NIDATA *pNi, 
 /* Hands out a page that waits, first those of MultiStream and then those of a flatbed scan; the status tells how many
  * are left.
  *   asks      OutImage.OutMode: the kind of page that MultiStream made, or 0 for the next, whose kind is written there
+ *   writes    OutImage.ImageWidth and ImageHeight. A black-and-white page has ImageWidth / 8 bytes a line
  *   *pDes     SET IT TO NULL to keep the page before: a block of the library is written over, or freed for the next
  *             document of a flatbed
  *   pAngle    may be null; gets the skew of a flatbed's document in degrees, clockwise
@@ -681,7 +687,8 @@ QM_API int32_t GetMultipleImage(const uint8_t *pUnused, uint8_t **pDes, NIDATA *
 /* Evens out or replaces the background of a page and keeps its print.
  *   takes     the region of a gray or colour page, cropped, an inch or more each way
  *   asks      OutImage.BackgroundSmooth; Mask, the sensitivity from 0 to 5, usually 3 (4 with BGPFILLALL or
- *             BGPFILLWITHPAPER replaces everything that is not print); the fill colour in Gray or Color
+ *             BGPFILLWITHPAPER replaces everything that is not print); the fill colour in Gray or Color. On a page with
+ *             shaded rows only BGPFILLWITHPAPER leaves no speckles; the paper then keeps its own colour
  *   *pDes     the page, with the format and the BytesPerLine of the source
  *   status    SS_NOTHINGFOUND for a region that is too small, which comes back as it is */
 QM_API int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
@@ -714,8 +721,8 @@ QM_API int32_t BackgroundProcess(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 
 /* Makes gray or black and white of 24 bits, without one colour, as of a form's print.
  *   a channel's ColorFilter    pixels in which it is ahead of both others by more than DropThreshold become white
- *   COLORFILTER_CUSTOM         drops RDropValue, GDropValue and BDropValue, give or take DropTolerance degrees of hue;
- *                              on gray they become Gray.BackgroundColor
+ *   COLORFILTER_CUSTOM         drops RDropValue, GDropValue and BDropValue, give or take DropTolerance degrees of hue,
+ *                              but no print that is much darker; on gray they become Gray.BackgroundColor
  * Gray is white from Gray.BackgroundLevel on, so 0 makes all of it white, and is improved by Gray.Mode. Without
  * ADVDROP_ON, gray and the dynamic threshold take the filter's channel as it is. The dynamic threshold writes
  * InImage.BackgroundColor. */
@@ -781,7 +788,9 @@ QM_API int32_t BlankPageDetection(const uint8_t *pSrc, uint8_t **pUnused, NIDATA
  *             BytesPerLine of the source. For black and white OutImage.BW.BytesPerLine tells it
  *   status    by how much the print was turned clockwise, SS_ORIENTATION0 to SS_ORIENTATION270, or SS_NOTHINGFOUND, and
  *             the page then comes out as it stands
- * It goes by the shapes of letters: heavy or blurred type and tables of figures can be misjudged. */
+ * It goes by the shapes of letters: heavy or blurred type and tables of figures can be misjudged. In black and white a
+ * turned page has the padding of its lines as a bar along one side: give it lines of (Pixel + 7) / 8 bytes, with white
+ * spare bits. */
 QM_API int32_t AutoOrientation(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, void *pReserved, int32_t *pStatus);
 
 /* The same status without a page, always by the library's own engine. InImage.ScanMode says what the pixels are. The
@@ -1130,6 +1139,8 @@ typedef struct OMRDetectResult {
  *   errors    ERR_NOTSUPPORT: no filled area. ERR_ENGINE: no two corner marks along one edge, or they are not in line.
  *             ERR_LOWMEMORY is also the answer to a form without marks or without an outlined box, and to any other
  *             mode
+ * Outlined boxes below 14 x 20 mm on A4, such as tick boxes, are not listed, and larger ones are often missed.
+ * OMRMODE_LAYOUT fails where none is found: take OMRMODE_ALL_MARKS then.
  * With OMRMODE_LAYOUT a filled area counts when it shares a row or a column with another. Corner marks lie within an
  * inch of their corners; they are marks, with all four also every area that shares both a row and a column with others,
  * and the rest are labels. */
