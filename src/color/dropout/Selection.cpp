@@ -164,12 +164,21 @@ Family FamilyOf(const BGPColorInfo &color, const Paper &paper)
     return color.R < 60 && color.G < 80 && color.B < 80 ? Family::NONE : Family::OTHER;
 }
 
+// Whether the ink has the hue itself, and not only from coloured paper: it takes least of that channel.
+bool HasHueOf(Family family, const BGPColorInfo &color, const Paper &paper)
+{
+    const int i = ChannelOf(family);
+    const Triple rgb = ChannelsOf(RgbOf(color)), ofPaper = ChannelsOf(paper.color);
+    const auto takesLessThanOf = [&](int k) { return rgb[i] * ofPaper[k] > rgb[k] * ofPaper[i]; };
+    return SpreadOf(paper.color) <= NEUTRAL_SPREAD || (takesLessThanOf((i + 1) % 3) && takesLessThanOf((i + 2) % 3));
+}
+
 // The family of the largest colour, unless red, green or blue covers more in total. If the largest colour is of
 // Family::OTHER, it gives way only to a red, green or blue one that is nearly as large.
 Family MainFamily(const BGPColors &colors, const Paper &paper)
 {
     Family first = Family::NONE;
-    int nShareOfFirst = 0;
+    int nShareOfFirst = 0, nShareOfTint = 0;
     Triple shares = {};
     for (const BGPColorInfo &color : colors) {
         const Family family = FamilyOf(color, paper);
@@ -177,12 +186,17 @@ Family MainFamily(const BGPColors &colors, const Paper &paper)
             first = family;
             nShareOfFirst = color.lRegionSizeRatio;
         }
+        if (family == Family::NONE && paper.tint != Family::NONE && HasHueOf(paper.tint, color, paper))
+            nShareOfTint += color.lRegionSizeRatio;
         if (family == Family::NONE || family == Family::OTHER)
             continue;
         shares[ChannelOf(family)] += color.lRegionSizeRatio;
         if (first == Family::OTHER && !IsNearNeutral(color) && nShareOfFirst - color.lRegionSizeRatio < 5)
             first = family;
     }
+    // Most of the print is a form in the hue of its paper, such as red on pink. The other colours are the writing.
+    if (first != Family::NONE && nShareOfTint > 60)
+        return paper.tint;
     const auto largest = std::ranges::max_element(shares);
     const bool bAlone = std::ranges::count(shares, *largest) == 1;
     return first != Family::OTHER && bAlone ? CHANNEL_FAMILIES[largest - shares.begin()] : first;
@@ -217,15 +231,6 @@ bool IsMissedInk(const BGPColorInfo &color, Family family, const Paper &paper)
     const ChannelLead lead = LeadOf(int(family), color.R, color.G, color.B);
     return lead.nLeast > 0 && lead.nMost > NEUTRAL_SPREAD && DistanceOfBlack(color, paper) >= FAR_FROM_BLACK &&
            OutlastsTypicalInks(color, family, paper);
-}
-
-// Whether the ink has the hue itself, and not only from coloured paper: it takes least of that channel.
-bool HasHueOf(Family family, const BGPColorInfo &color, const Paper &paper)
-{
-    const int i = ChannelOf(family);
-    const Triple rgb = ChannelsOf(RgbOf(color)), ofPaper = ChannelsOf(paper.color);
-    const auto takesLessThanOf = [&](int k) { return rgb[i] * ofPaper[k] > rgb[k] * ofPaper[i]; };
-    return SpreadOf(paper.color) <= NEUTRAL_SPREAD || (takesLessThanOf((i + 1) % 3) && takesLessThanOf((i + 2) % 3));
 }
 
 // Dark members count only where there are no others: their planes would take the writing with them. So would those of a

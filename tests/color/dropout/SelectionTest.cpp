@@ -59,6 +59,7 @@ TEST(DropColorSelection, FindsTheColorsOfTheForm)
         {"gray is no green", {254, 254, 187}, GREEN, {{{179, 189, 181}, 24}, {BRIGHT_GREEN, 9}}, GREEN, {BRIGHT_GREEN}},
         {"brownish writing is no red", WHITE_PAPER, NONE, {{BROWNISH_BLACK, 60}, {RED_INK, 20}}, RED, {RED_INK}},
         {"red on pink paper", {250, 200, 200}, RED, {{RED_INK, 60}}, RED, {}},
+        {"and filled in in blue", {250, 200, 200}, NONE, {{RED_INK, 75}, {{130, 110, 150}, 9}}, RED, {}},
         {"a blue pen is no red", YELLOW_PAPER, RED, {{RED_INK, 60}, {PEN_ON_YELLOW, 15}}, RED, {RED_INK}},
         {"a blue form alone is green", YELLOW_PAPER, NONE, {{BLUE_ON_YELLOW, 60}}, GREEN, {BLUE_ON_YELLOW}},
         {"a shade of yellow paper", {240, 230, 150}, NONE, {{{120, 115, 75}, 60}}, NONE, {}},
