@@ -225,6 +225,15 @@ Recognition Recognize(const Side &work)
 
 // ---- The document
 
+// The first of two halves that come to lie side by side is the left one.
+std::optional<CDCBorder> FoldOf(const Side &work)
+{
+    const CSMergeInfo &merge = work.state.merge;
+    if (!work.IsMerged() || merge.nIsVerticalMerge)
+        return {};
+    return work.side.nIsRearSide == merge.IsCSInvert ? CDC_RIGHT : CDC_LEFT;
+}
+
 SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
 {
     const bool bSmall = seen.IsCarrierSheet == SHEET_TYPE_6;
@@ -241,7 +250,8 @@ SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
             .right = work.state.sheet.pattern.right,
             .nCSMirrorOffset = work.state.sheet.nRearShiftX,
             .CSPtnHeight = seen.CSPtnHeight,
-            .bMerged = work.IsMerged()};
+            .bMerged = work.IsMerged(),
+            .fold = FoldOf(work)};
 }
 
 void MoveEndDown(CDCSideResults &outline, int nRows)

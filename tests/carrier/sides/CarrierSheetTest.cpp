@@ -162,10 +162,12 @@ TEST_F(CarrierSheetCrop, KeepsTheWidestPartOfATornNote)
                     note.Fill(torn == CDC_LEFT ? 0 : WIDTH - i * DEEPER, i * STEP, i * DEEPER, STEP, c.nFilm);
             DrawnPage inside(SHEET_WIDTH, SHEET_LENGTH, Format::GRAY, c.nFilm, SHEET_DPI);
             CopyPixels(note.View(), inside.View().Region(150, 0, WIDTH, HEIGHT));
-            const DrawnPage page =
-                Crop(InSheet(inside, {.dDocumentLeft = 0}, {.dAngle = 0.6, .backing = c.nBacking})).page;
+            const CarrierSheet sheet = {.dDocumentLeft = 0};
+            const SheetFeed feed = {.dAngle = 0.6, .backing = c.nBacking};
+            const DrawnPage page = Crop(InSheet(inside, sheet, feed)).page;
             EXPECT_NEAR(page.Width(), WIDTH, 8);
             EXPECT_NEAR(page.Height(), HEIGHT, 8);
+            EXPECT_NEAR(Merge(BothSidesInSheet(inside, inside, sheet, feed)).page.Width(), 2 * WIDTH, 16);
         }
 }
 
@@ -338,19 +340,25 @@ TEST_F(CarrierSheetCrop, HandsOutBothSidesWithTheRear)
 TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
 {
     constexpr double SHEET_WIDTH = 8.53;
-    constexpr int SIZE = 40, FROM_FOLD = 60, TOP = 150; // of a square on each half
+    constexpr int SIZE = 40, FROM_FOLD = 60, TOP = 80; // of a square on each half
     const auto half = [](int xSquare) {
         DrawnPage page(WIDTH, HEIGHT, Format::GRAY, 240, SHEET_DPI);
         page.Fill(xSquare, TOP, SIZE, SIZE, 10);
         return page;
     };
-    for (const int nFold : {0, 6, 25}) // so far inside the sheet's edge
+    constexpr struct {
+        int nFold; // so far inside the sheet's edge
+        double dAskew = 0;
+    } CASES[] = {{0}, {6}, {25}, {3, -1.5}};
+    for (const auto &c : CASES)
         for (const int nBacking : {30, 130, 225}) {
-            SCOPED_TRACE(testing::Message() << "fold at " << nFold << ", backing " << nBacking);
-            const CarrierSheet sheet = {.dDocumentLeft = SHEET_WIDTH - double(WIDTH + nFold) / SHEET_DPI};
-            const DrawnPage page = Merge(BothSidesInSheet(half(WIDTH - FROM_FOLD - SIZE), half(FROM_FOLD), sheet,
-                                                          {.dAngle = 0.8, .backing = nBacking}))
-                                       .page;
+            SCOPED_TRACE(testing::Message() << "fold at " << c.nFold << ", backing " << nBacking);
+            const int nFilm = nBacking + (nBacking < 96 ? 6 : -6);
+            const DrawnPage front = ScanOf(half(WIDTH - FROM_FOLD - SIZE), {c.dAskew, nFilm, 0, 0});
+            const DrawnPage rear = ScanOf(half(FROM_FOLD), {-c.dAskew, nFilm, 0, 0});
+            const CarrierSheet sheet = {.dDocumentLeft = SHEET_WIDTH - double(front.Width() + c.nFold) / SHEET_DPI};
+            const DrawnPage page =
+                Merge(BothSidesInSheet(front, rear, sheet, {.dAngle = 0.8, .backing = nBacking})).page;
             ASSERT_GT(page.Width(), 2 * WIDTH - 100);
             int xFirst = WIDTH - FROM_FOLD - SIZE / 2, xSecond = page.Width() - WIDTH + FROM_FOLD + SIZE / 2;
             while (page.At(xFirst, TOP + SIZE / 2).Level() < 100)
