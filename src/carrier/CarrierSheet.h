@@ -16,7 +16,7 @@ struct MergeOptions {
     bool nDisableSideRecognize = false; // the sheet has no say in the order:
     bool nDoSideInvert = false;         // this puts the rear first
     int nFrontRotateAngle = 0, nRearRotateAngle = 0;
-    bool nGetRotateAngle = false; // a vertical merge whose front is first gets another half turn
+    bool nGetRotateAngle = false; // the angle of the whole is meant for the front, also where that is upside down
 };
 
 // What is asked beside a CropRequest.

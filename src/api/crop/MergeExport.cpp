@@ -59,8 +59,6 @@ Outcome SetAngles(const TwoSides &sides, const NIDATA &ni, CropRequest &request,
         merge.nFrontRotateAngle += 180;
         merge.nRearRotateAngle += 180;
     }
-    if (merge.nIsVerticalMerge && merge.nGetRotateAngle && !(bEachSide && carrier.nCheckCarrierSheet))
-        request.nAngle += 180;
     return outcome;
 }
 

@@ -129,7 +129,8 @@ void ChooseAngles(const Side &work)
     if (work.bFollowsFront)
         return;
     merge.nRotateAngle[CDC_FRONT] = NearestRightAngle(asked.nFrontRotateAngle);
-    const bool bHalfTurn = asked.nIsVerticalMerge && asked.nGetRotateAngle && !merge.IsCSInvert;
+    const bool bFrontUpsideDown = merge.IsCSInvert && merge.nIsVerticalMerge && !merge.nFrontVerticalNoFlip;
+    const bool bHalfTurn = asked.nGetRotateAngle && bFrontUpsideDown;
     // Where bare sheets stay apart, the angle is meant for one side.
     merge.lOrientationAngle = ((work.sheet.bMergeOnlySheets ? 0 : nAngleAsked) + (bHalfTurn ? 180 : 0)) % 360;
 }

@@ -72,6 +72,8 @@ TEST_F(MergeExport, PutsBothSidesTheRightWayRound)
         {MERGE_VERTICAL | MERGE_NO_FLIP, ROTATE_DESKEW, true, "F0R0"},
         {MERGE_VERTICAL | MERGE_REAR_180, ROTATE_DESKEW, true, "F0R0"},
         {MERGE_VERTICAL, ROTATE_DESKEW_90, false, "R3F1"},
+        {MERGE_VERTICAL | MERGE_TURN_EACH_SIDE, ROTATE_DESKEW_180, true, "F2R0"},
+        {MERGE_VERTICAL | MERGE_NO_FLIP | MERGE_FIXED_ORDER | MERGE_REAR_FIRST, ROTATE_DESKEW_180, true, "F2R2"},
     };
     for (const Format format : {Format::GRAY, Format::RGB}) {
         PerSide<DrawnPage> scans =
