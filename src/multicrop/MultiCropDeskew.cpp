@@ -130,20 +130,17 @@ Outcome HandBackDocuments(const MultiCropRequest &request, const Documents &docu
     return FinishPages(request, scan, pBox, answer) ? SUCCESS : NO_MEMORY;
 }
 
-Outcome HandBackScan(const MultiCropRequest &request, MultiCropAnswer &answer)
+// As one document, which is only turned.
+Outcome HandBackScan(MultiCropRequest request, MultiCropAnswer &answer)
 {
-    answer.nDocuments = 1;
     if (request.OnlyDetects()) {
+        answer.nDocuments = 1;
         SetSize(answer.documents[0], request.scan.nWidth, request.scan.nHeight);
         return SUCCESS;
     }
-    const PackedPage scan = WithoutFourthByte(request.scan);
-    const Output output = {request, scan, 0, answer.documents[0].page};
-    if (!scan || !output.Make(scan.nWidth, scan.nHeight))
-        return NO_MEMORY;
-    CopyPixels(scan, output.page);
-    output.Dump("MCD_out_");
-    return FinishPages(request, scan, nullptr, answer) ? SUCCESS : NO_MEMORY;
+    request.option.cut = MultiCropCut::SCAN;
+    Documents documents;
+    return documents.Add({}) ? HandBackDocuments(request, documents, answer) : NO_MEMORY;
 }
 
 Ending Run(const MultiCropRequest &request, MultiCropAnswer &answer)

@@ -36,13 +36,18 @@ DrawnPage Turned(const ConstPage &page, std::uint32_t unAngle)
 
 TEST(MultiCropOptions, ATurnedPageIsTheUnturnedOneTurned)
 {
+    const DrawnPage withoutBacking(300, 200, Format::GRAY, 240, 100);
     const struct {
         const DrawnPage &scan;
         Cut cut, unturned;
     } CASES[] = {
-        {BedOfTwo(), Cut::STRAIGHT, Cut::STRAIGHT},           {BedOfTwo(), Cut::BOX, Cut::BOX},
-        {BedOfTwo(), Cut::SCAN_STRAIGHT, Cut::STRAIGHT},      {BedOfTwo(), Cut::SCAN, Cut::BOX},
-        {BedOfOne(), Cut::SCAN_STRAIGHT, Cut::SCAN_STRAIGHT}, {BedOfOne(), Cut::SCAN, Cut::SCAN},
+        {BedOfTwo(), Cut::STRAIGHT, Cut::STRAIGHT},
+        {BedOfTwo(), Cut::BOX, Cut::BOX},
+        {BedOfTwo(), Cut::SCAN_STRAIGHT, Cut::STRAIGHT},
+        {BedOfTwo(), Cut::SCAN, Cut::BOX},
+        {BedOfOne(), Cut::SCAN_STRAIGHT, Cut::SCAN_STRAIGHT},
+        {BedOfOne(), Cut::SCAN, Cut::SCAN},
+        {withoutBacking, Cut::SCAN, Cut::SCAN},
     };
     for (const auto &c : CASES) {
         const MultiCropAnswer unturned = MultiCropDeskew(RequestFor(c.scan, {c.unturned}));

@@ -18,8 +18,7 @@ struct Output {
     void LogSize(const char *szKind = "") const;
 };
 
-// Whether the whole scan is to be straightened, and there is nothing to straighten. It then comes back as it is, and is
-// not turned either.
+// Whether the whole scan is to be straightened, and there is nothing to straighten.
 bool LeavesScanAsItIs(MultiCropCut cut, const Documents &documents);
 
 // Cuts and turns as the option says, into the documents of the answer.
