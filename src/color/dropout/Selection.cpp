@@ -194,10 +194,11 @@ Family MainFamily(const BGPColors &colors, const Paper &paper)
         if (first == Family::OTHER && !IsNearNeutral(color) && nShareOfFirst - color.lRegionSizeRatio < 5)
             first = family;
     }
-    // Most of the print is a form in the hue of its paper, such as red on pink. The other colours are the writing.
-    if (first != Family::NONE && nShareOfTint > 60)
-        return paper.tint;
+    // Most of the coloured print has the hue of the paper, such as red on pink: that is the form, and the other colours
+    // are the writing. Blue print on blue paper is left alone, since it is often a pen.
     const auto largest = std::ranges::max_element(shares);
+    if (first != Family::NONE && paper.tint != Family::BLUE && nShareOfTint > *largest)
+        return paper.tint;
     const bool bAlone = std::ranges::count(shares, *largest) == 1;
     return first != Family::OTHER && bAlone ? CHANNEL_FAMILIES[largest - shares.begin()] : first;
 }
