@@ -141,8 +141,8 @@ std::string PrivateFolder()
     std::string path = TemporaryFolder() + "quillmarch-" + std::to_string(geteuid());
     mkdir(path.c_str(), 0700);
     struct stat info;
-    if (lstat(path.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 077)) {
-        path += "-XXXXXX"; // somebody else has taken the name
+    if (lstat(path.c_str(), &info) != 0 || !S_ISDIR(info.st_mode) || info.st_uid != geteuid() || (info.st_mode & 022)) {
+        path += "-XXXXXX"; // somebody else has taken the name, or may write there
         if (!mkdtemp(path.data()))
             return {};
     }
