@@ -82,15 +82,36 @@ Rim RimOf(const Picture &scan)
     return {nLevel, nNear > std::ptrdiff_t(levels.size()) * 6 / 10};
 }
 
+// For a page that fills its scan, so that its edges do not show. Drawings and photos can ask for a wrong turn, so the
+// upper half has to agree.
+Picture StraightenByPrint(const Picture &scan, int nDpi)
+{
+    constexpr float LEAST = 0.4F, MOST = 5, NEAR = 0.5F; // degrees
+    NIDATA ni = Describe(scan, nDpi);
+    ni.OutImage.Rotate = ROTATE_DESKEW; // without AutoCrop it goes by the print, and cuts nothing
+    NIDATA niHalf = ni;
+    niHalf.InImage.Line /= 2;
+    std::uint8_t *pHalf = nullptr, *pResult = nullptr;
+    DocInfo half = {}, whole = {};
+    Call("DeskewCrop", DeskewCrop, scan, &pHalf, niHalf, &half);
+    FreeMemory(pHalf);
+    Call("DeskewCrop", DeskewCrop, scan, &pResult, ni, &whole);
+    const Picture straight = TakeOver(pResult, ni);
+    const float fSkew = whole.SkewAngle;
+    if (std::abs(fSkew) < LEAST || std::abs(fSkew) > MOST || std::abs(fSkew - half.SkewAngle) > NEAR) {
+        std::puts("a page that fills its scan, and stays as it is");
+        return scan;
+    }
+    std::printf("a page that fills its scan, with print skewed by %.2f degrees\n", fSkew);
+    return straight;
+}
+
 Picture Straighten(const Picture &scan, int nDpi)
 {
     constexpr int BLACK_UP_TO = 60, LIGHT_FROM = 150, LEAST_STEP = 10; // levels
-    constexpr char FILLS_ITS_SCAN[] = "a page that fills its scan, and stays as it is";
     const Rim rim = RimOf(scan);
-    if (rim.nLevel > BLACK_UP_TO && !rim.bEven) {
-        std::puts(FILLS_ITS_SCAN);
-        return scan;
-    }
+    if (rim.nLevel > BLACK_UP_TO && !rim.bEven)
+        return StraightenByPrint(scan, nDpi);
     NIDATA ni = Describe(scan, nDpi);
     ni.InImage.BackgroundColor = std::uint8_t(rim.nLevel);
     if (rim.nLevel <= BLACK_UP_TO) { // so described, a page that fills its scan is hardly cut
@@ -113,10 +134,8 @@ Picture Straighten(const Picture &scan, int nDpi)
     // A light rim may be the backing, but also the margin of a page that was cropped before. Then the crop went to the
     // print. A sheet shows an even rim of its own, in another level than its backing.
     if (const Rim own = RimOf(page);
-        rim.nLevel >= LIGHT_FROM && (!own.bEven || std::abs(own.nLevel - rim.nLevel) < LEAST_STEP)) {
-        std::puts(FILLS_ITS_SCAN);
-        return scan;
-    }
+        rim.nLevel >= LIGHT_FROM && (!own.bEven || std::abs(own.nLevel - rim.nLevel) < LEAST_STEP))
+        return StraightenByPrint(scan, nDpi);
     std::printf("a sheet of %.0f x %.0f mm, skewed by %.2f degrees\n", page.nWidth * 25.4 / nDpi,
                 page.nHeight * 25.4 / nDpi, sheet.SkewAngle);
     return page;
