@@ -109,11 +109,16 @@ static int CountsAsBlank(const uint8_t *pPage, NIDATA *pNi, uint32_t unRefBlankS
     return BlankPageDetection(pPage, NULL, pNi, NULL, &lStatus) == 0 && lStatus == SS_BLANKPAGE;
 }
 
-/* By its edges a photo or a lone page number can pass for blank, but rarely by its size in Group 4. A page that cannot
- * be judged is kept. */
+/* By its edges a photo can pass for blank, but rarely by its size in Group 4. Punched holes count as print, so they are
+ * filled first, in a copy: filled boxes near the edges can go as well. A page that cannot be judged is kept. */
 static int IsBlank(const uint8_t *pPage, NIDATA *pNi)
 {
-    return CountsAsBlank(pPage, pNi, 0) && CountsAsBlank(pPage, pNi, pNi->InImage.Line / 8 + 256);
+    uint8_t *pCopy = NULL;
+    int32_t lStatus = 0;
+    const int bBlank = PunchHoleRemoval(pPage, &pCopy, pNi, NULL, &lStatus) == 0 && CountsAsBlank(pCopy, pNi, 0) &&
+                       CountsAsBlank(pCopy, pNi, pNi->InImage.Line / 8 + 256);
+    FreeMemory(pCopy);
+    return bBlank;
 }
 
 static int TurnUpright(uint8_t **ppPage, NIDATA *pNi)
