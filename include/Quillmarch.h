@@ -430,7 +430,7 @@ QM_API int32_t TaiwanIDCard(const uint8_t *pSrc1, const uint8_t *pSrc2, uint8_t 
  *             OutMode count as for a sheet, AdjCrop in single pixels, and Rotate as below
  *   *pDes     a new block always; a block of the library that stood there is freed, ALSO IF IT IS THE SCAN
  *   status    how many more wait for GetMultipleImage, until the next flatbed scan is cropped or measured
- * A scan whose documents cannot be told from the backing comes back whole.
+ * A scan whose documents cannot be told from the backing comes back whole: turned as asked, but not straightened.
  *
  *   OutImage.Rotate           with any bit in AutoCrop                     with an AutoCrop of 0
  *   ROTATE_NONE               the upright box round each document          the document, straight and cropped
@@ -734,7 +734,9 @@ QM_API int32_t AdvColorDrop(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pNi, vo
  *   COLORFILTER_NONE, or ADVDROP_ON alone    is AdvColorDrop
  *   ADVDROP_FAST, ADVDROP_QUALITY    measure the paper, and draw what is not the form as ink on white. DropThreshold is
  *                              0 to 20, usually 10. *pDes may be null. Black and white is always dynamic, in Pixel / 8
- *                              bytes a line. BW.Threshold, BW.Sensitivity, Gray.Mode and Gray.ColorFilter are written
+ *                              bytes a line. BW.Threshold, BW.Sensitivity, Gray.Mode and Gray.ColorFilter are written.
+ *                              For black and white with ADVDROP_QUALITY set Gray.DropThreshold to 10 as well: any
+ *                              other value darkens faint writing and what is left of the form
  *   a colour result            has 24 bits. Of a channel's filter ADVDROP_ON alone is the fast automatic dropout; with
  *                              ADVDROP_FAST or ADVDROP_QUALITY the pixels in which the channel is ahead become white,
  *                              and *pDes must be your page
@@ -1006,8 +1008,10 @@ QM_API int32_t ColorRegistration(const uint8_t *pSrc, uint8_t **pDes, NIDATA *pN
 
 /* Reads or draws a patch code: four bars along the leading edge, which part the jobs in a stack of paper. A type is
  * named by its status. With W for a wide bar and n for a narrow one, from the edge on:
- *     SS_PATCH1 to 10             WWnn WnnW WnWn nWWn nWnW nnWW WWWn WWnW WnWW nWWW   (1/8 and 1/16 inch)
- *     SS_KODAKPATCH1 to 4, T, 6   WWnn WnnW WnWn nWWn nWnW nnWW                       (0.2 and 0.08 inch)
+ *     SS_PATCH1 to 10             WWnn WnnW WnWn nWWn nWnW nnWW WWWn WWnW WnWW nWWW
+ *                                 1/8 and 1/16 inch, and a bar begins every 3/16 inch
+ *     SS_KODAKPATCH1 to 4, T, 6   WWnn WnnW WnWn nWWn nWnW nnWW
+ *                                 0.2 and 0.08 inch, with gaps of 0.08 inch
  *
  *   to read   plCreateType is null, or points to a value that is no type. pSrc is the region of a page of 1, 8, 24 or
  *             32 bits and 50 dpi or more, with the bars across it and within 4 inches of its first print; pDes is not
