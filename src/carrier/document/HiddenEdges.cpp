@@ -140,4 +140,27 @@ int PaperBeyond(const DocumentSearch &work, CDCBorder border)
     const int nBeyond = *std::ranges::min_element(furthest);
     return nBeyond < LEAST ? 0 : nBeyond;
 }
+
+// In rows with print, paper goes on behind a dark spot. The spot may lie on the side itself.
+bool HasPrintBeyond(const DocumentSearch &work, CDCBorder side, int nLines)
+{
+    constexpr int LEAST_ROWS = 8; // else it may be dirt
+    const ConstPage luminance = work.info.Luminance();
+    const LineShift shift(Slant(work.bank.Results().dSkewAngle).dSlope);
+    const SamplePoint point = work.points[side];
+    const int yFirst = std::max(work.points[CDC_TOP].y, 0);
+    const int yEnd = std::min(work.points[CDC_BOTTOM].y, luminance.nHeight);
+    int nRows = 0;
+    for (int y = yFirst; y < yEnd; ++y) {
+        bool bDark = false, bPrint = false;
+        for (int n = -1; n <= nLines; ++n) {
+            const int x = std::clamp(point.x - shift(y - point.y) - n * Inwards(side), 0, luminance.nWidth - 1);
+            const bool bPaper = luminance.Row(y)[x] > work.filmRange.nHalfway;
+            bPrint |= bPaper && bDark;
+            bDark |= !bPaper;
+        }
+        nRows += bPrint;
+    }
+    return nRows >= LEAST_ROWS;
+}
 } // namespace carrier

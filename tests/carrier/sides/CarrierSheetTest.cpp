@@ -369,6 +369,21 @@ TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
         }
 }
 
+// A page that lies askew. Film shows between its halves only if print would be lost there.
+TEST_F(CarrierSheetCrop, KeepsPrintThatRunsAcrossTheFold)
+{
+    constexpr double ASKEW = -1.5;
+    const auto widthWith = [](int nStrokes) {
+        DrawnPage half(WIDTH, HEIGHT, Format::GRAY, 240, SHEET_DPI);
+        for (int i = 0; i < nStrokes; ++i)
+            half.Fill(8 * i + 2, HEIGHT - 100, 4, 60, 10);
+        const DrawnPage front = ScanOf(half, {ASKEW, 36, 0, 0}), rear = ScanOf(half, {-ASKEW, 36, 0, 0});
+        const CarrierSheet sheet = {.dDocumentLeft = 8.53 - double(front.Width() + 3) / SHEET_DPI};
+        return Merge(BothSidesInSheet(front, rear, sheet, {.backing = 30})).page.Width();
+    };
+    EXPECT_GT(widthWith(WIDTH / 8), widthWith(0) + 10);
+}
+
 // The pattern of type 5 tells less exactly where the sheet ends.
 TEST_F(CarrierSheetCrop, LeavesTheFilmBelowAPageThatIsFoldedAtTheEdgeOfItsSheet)
 {
