@@ -90,7 +90,7 @@ Picture StraightenByPrint(const Picture &scan, int nDpi)
     NIDATA ni = Describe(scan, nDpi);
     ni.OutImage.Rotate = ROTATE_DESKEW; // without AutoCrop it goes by the print, and cuts nothing
     NIDATA niHalf = ni;
-    niHalf.InImage.Line /= 2;
+    niHalf.InImage.Line -= ni.InImage.Line / 2;
     std::uint8_t *pHalf = nullptr, *pResult = nullptr;
     DocInfo half = {}, whole = {};
     Call("DeskewCrop", DeskewCrop, scan, &pHalf, niHalf, &half);

@@ -70,6 +70,11 @@ bool IsBesideEdgeOfSheet(const DocumentSearch &work, CDCBorder side)
     const int xOfSheet = corner.x - LineShift(work.slant.dSlope)(point.y - corner.y);
     return (point.x - xOfSheet) * Inwards(side) < BESIDE;
 }
+
+bool IsPaper(const ConstPage &luminance, int x, int y, const FilmRange &film)
+{
+    return x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight && luminance.Row(y)[x] > film.nHalfway;
+}
 } // namespace
 
 // People push the fold to the edge of the sheet, where film then stays between the halves, or print passes for the
@@ -118,10 +123,7 @@ int PaperBeyond(const DocumentSearch &work, CDCBorder border)
     if (!work.filmRange.IsClearOfPaper())
         return 0;
     const ConstPage luminance = work.info.Luminance(), edges = work.info.Edges();
-    const auto isPaper = [&](int x, int y) {
-        return x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight &&
-               luminance.Row(y)[x] > work.filmRange.nHalfway;
-    };
+    const auto isPaper = [&](int x, int y) { return IsPaper(luminance, x, y, work.filmRange); };
     const auto &[top, left, right, bottom] = work.points;
     const SamplePoint point = work.points[border];
     const LineShift shift(Slant(work.bank.Results().dSkewAngle).dSlope); // as the page will be cut
@@ -148,15 +150,12 @@ bool HasPrintBeyond(const DocumentSearch &work, CDCBorder side, int nLines)
     const ConstPage luminance = work.info.Luminance();
     const LineShift shift(Slant(work.bank.Results().dSkewAngle).dSlope);
     const SamplePoint point = work.points[side];
-    const int yFirst = std::max(work.points[CDC_TOP].y, 0);
-    const int yEnd = std::min(work.points[CDC_BOTTOM].y, luminance.nHeight);
     int nRows = 0;
-    for (int y = yFirst; y < yEnd; ++y) {
+    for (int y = work.points[CDC_TOP].y; y < work.points[CDC_BOTTOM].y; ++y) {
         bool bDark = false, bPrint = false;
-        for (int n = -1; n <= nLines; ++n) {
-            const int x = std::clamp(point.x - shift(y - point.y) - n * Inwards(side), 0, luminance.nWidth - 1);
-            const bool bPaper = luminance.Row(y)[x] > work.filmRange.nHalfway;
-            bPrint |= bPaper && bDark;
+        for (int n = -1; n <= nLines && !bPrint; ++n) {
+            const bool bPaper = IsPaper(luminance, point.x - shift(y - point.y) - n * Inwards(side), y, work.filmRange);
+            bPrint = bPaper && bDark;
             bDark |= !bPaper;
         }
         nRows += bPrint;
