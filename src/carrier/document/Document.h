@@ -20,8 +20,7 @@ struct SheetCrop {
     SamplePoint left = {}, right = {}; // the ends of the sheet's top edge, in samples
     int nCSMirrorOffset = 0;           // added to their mirrored columns
     double CSPtnHeight = USUAL_PATTERN_HEIGHT;
-    bool bMerged = false;          // the document may be one half of a folded page
-    std::optional<CDCBorder> fold; // its side that is then joined to the other half
+    bool bMerged = false; // the document may be one half of a folded page
 };
 
 struct DocumentInSheet {

@@ -7,9 +7,9 @@
 //   sides    there is paper just inside it        it has no film outside, or the page is folded there
 //   bottom   it lies above the end of the sheet   the document goes on to the seam, or its sides go on below it
 //
-// Last, each border moves out to the widest part of a torn document, but such a fold only where print would be lost.
-// Outline.cpp tells what stands, and HiddenEdges.cpp has the measures behind the corrections. Where a search finds
-// nothing, as with paper that looks like the film, the sheet's border stays.
+// Last, each border moves out to the widest part of a torn document. Outline.cpp tells what stands, and HiddenEdges.cpp
+// has the measures behind the corrections. Where a search finds nothing, as with paper that looks like the film, the
+// sheet's border stays.
 #include "carrier/document/DocumentSearch.h"
 
 namespace carrier
@@ -196,13 +196,10 @@ void SettleEnd(DocumentSearch &work, CDCBorder end)
 
 // ---- All four
 
-// At a fold that has been set, film would stay between the halves. That is better only than to lose print.
 void KeepWidestPart(DocumentSearch &work, CDCBorder border)
 {
     SamplePoint &point = work.points[border];
-    const bool bFold = border == work.sheet.fold && !work.bSearched[border];
-    const int nBeyond = PaperBeyond(work, border);
-    if (nBeyond && (!bFold || HasPrintBeyond(work, border, nBeyond))) {
+    if (const int nBeyond = PaperBeyond(work, border)) {
         (IsTopOrBottom(border) ? point.y : point.x) -= nBeyond * Inwards(border);
         work.borders.nSideShadow[border] = 0;
     }

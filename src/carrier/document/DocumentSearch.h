@@ -80,9 +80,6 @@ int RowsBeyond(const DocumentSearch &work, CDCBorder end);
 // How many lines the paper reaches out of the border.
 int PaperBeyond(const DocumentSearch &work, CDCBorder border);
 
-// Whether there is print on the side, or up to so many lines out of it.
-bool HasPrintBeyond(const DocumentSearch &work, CDCBorder side, int nLines);
-
 // ---- The end
 
 // Allows for shadows, and moves the borders in for safety. MSG_SUCCESS or MSG_LOWMEMORY.

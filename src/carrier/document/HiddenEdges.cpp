@@ -14,17 +14,19 @@ struct Lines {
     int nFirst, nCount;
 };
 
-// Their median over the document's upper half.
-int LevelAlong(const DocumentSearch &work, CDCBorder side, Lines lines)
+struct Rows {
+    int nFirst, nEnd;
+};
+
+// The median of where they meet.
+int LevelAlong(const DocumentSearch &work, CDCBorder side, Rows rows, Lines lines)
 {
     const ConstPage luminance = work.info.Luminance();
     const LineShift shift(work.slant.dSlope);
     const SamplePoint edge = work.outline[side];
-    const int yFirst = std::max(work.points[CDC_TOP].y, 0);
-    const int yEnd = std::min((yFirst + work.points[CDC_BOTTOM].y) / 2, luminance.nHeight);
     std::array<int, 256> counts = {};
     int nSamples = 0;
-    for (int y = yFirst; y < yEnd; ++y)
+    for (int y = rows.nFirst; y < std::min(rows.nEnd, luminance.nHeight); ++y)
         for (int i = 0; i < lines.nCount; ++i)
             if (const int x = edge.x + (lines.nFirst + i) * Inwards(side) - shift(y - edge.y);
                 x >= 0 && x < luminance.nWidth) {
@@ -35,6 +37,36 @@ int LevelAlong(const DocumentSearch &work, CDCBorder side, Lines lines)
     for (int nUpTo = counts[0]; nLevel < 255 && 2 * nUpTo < nSamples; nUpTo += counts[nLevel])
         ++nLevel;
     return nLevel;
+}
+
+// The border that was found, counted like Lines.
+int LineOfBorder(const DocumentSearch &work, CDCBorder side)
+{
+    const SamplePoint edge = work.outline[side], found = work.points[side];
+    return (found.x - edge.x + LineShift(work.slant.dSlope)(found.y - edge.y)) * Inwards(side);
+}
+
+// Nothing where the border that was found is far from the sheet's edge, or right.
+std::optional<int> FirstLineOfPaper(const DocumentSearch &work, CDCBorder side, Rows rows)
+{
+    constexpr int NEAR_EDGE = 12, FAR_FROM_EDGE = 44, INTO_PAPER = 4, STRIP = 8;
+    constexpr int OUTSIDE = 2, PAPER_LINES = OUTSIDE + 2; // the backing may look like paper, but shows in fewer lines
+    constexpr int LEAST_STEP = 3;                         // from film to paper
+    const int nFound = LineOfBorder(work, side);
+    if (nFound > FAR_FROM_EDGE)
+        return {};
+    const int nFilm = work.film.nSheetLum;
+    const int nPaper = LevelAlong(work, side, rows, {std::max(nFound + INTO_PAPER, NEAR_EDGE), STRIP});
+    const auto isOther = [=](int nLevel) { return std::abs(nLevel - nPaper) >= LEAST_STEP; };
+    if (!isOther(nFilm) || (nFound >= NEAR_EDGE && isOther(LevelAlong(work, side, rows, {nFound - 1, 1}))))
+        return {};
+    for (int nLine = -OUTSIDE, nInPaper = 0; nLine <= FAR_FROM_EDGE; ++nLine) {
+        const int nLevel = LevelAlong(work, side, rows, {nLine, 1});
+        nInPaper = std::abs(nLevel - nPaper) < std::abs(nLevel - nFilm) ? nInPaper + 1 : 0;
+        if (nInPaper == PAPER_LINES)
+            return nLine - PAPER_LINES;
+    }
+    return {};
 }
 
 // How many rows a side has marks beyond the end that was found, but for short gaps.
@@ -70,37 +102,25 @@ bool IsBesideEdgeOfSheet(const DocumentSearch &work, CDCBorder side)
     const int xOfSheet = corner.x - LineShift(work.slant.dSlope)(point.y - corner.y);
     return (point.x - xOfSheet) * Inwards(side) < BESIDE;
 }
-
-bool IsPaper(const ConstPage &luminance, int x, int y, const FilmRange &film)
-{
-    return x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight && luminance.Row(y)[x] > film.nHalfway;
-}
 } // namespace
 
 // People push the fold to the edge of the sheet, where film then stays between the halves, or print passes for the
 // fold. The levels along the side still tell paper from film. Further in, they correct only a border that lies within
-// paper.
+// paper. Where the page lies askew, its outermost end counts: better film between the halves than lost print.
 std::optional<SamplePoint> FoldBeside(const DocumentSearch &work, CDCBorder side)
 {
-    constexpr int NEAR_EDGE = 12, FAR_FROM_EDGE = 44, INTO_PAPER = 4, STRIP = 8;
-    constexpr int OUTSIDE = 2, PAPER_LINES = OUTSIDE + 2; // the backing may look like paper, but shows in fewer lines
-    constexpr int LEAST_STEP = 3;                         // from film to paper
-    const SamplePoint edge = work.outline[side], found = work.points[side];
-    const int nFound = (found.x - edge.x + LineShift(work.slant.dSlope)(found.y - edge.y)) * Inwards(side);
-    if (nFound > FAR_FROM_EDGE)
+    constexpr int LEAST_LEAN = 3;
+    const int yTop = std::max(work.points[CDC_TOP].y, 0), yBottom = work.points[CDC_BOTTOM].y, nRows = yBottom - yTop;
+    std::optional<int> fold = FirstLineOfPaper(work, side, {yTop, yTop + nRows / 2});
+    const int nStraight = fold.value_or(LineOfBorder(work, side));
+    for (const Rows &end : {Rows{yTop, yTop + nRows / 8}, Rows{yBottom - nRows / 8, yBottom}})
+        if (const std::optional<int> atEnd = FirstLineOfPaper(work, side, end);
+            atEnd && *atEnd <= nStraight - LEAST_LEAN)
+            fold = std::min(*atEnd, fold.value_or(*atEnd));
+    if (!fold)
         return {};
-    const int nFilm = work.film.nSheetLum;
-    const int nPaper = LevelAlong(work, side, {std::max(nFound + INTO_PAPER, NEAR_EDGE), STRIP});
-    const auto isOther = [=](int nLevel) { return std::abs(nLevel - nPaper) >= LEAST_STEP; };
-    if (!isOther(nFilm) || (nFound >= NEAR_EDGE && isOther(LevelAlong(work, side, {nFound - 1, 1}))))
-        return {};
-    for (int nLine = -OUTSIDE, nInPaper = 0; nLine <= FAR_FROM_EDGE; ++nLine) {
-        const int nLevel = LevelAlong(work, side, {nLine, 1});
-        nInPaper = std::abs(nLevel - nPaper) < std::abs(nLevel - nFilm) ? nInPaper + 1 : 0;
-        if (nInPaper == PAPER_LINES)
-            return SamplePoint{edge.x + (nLine - PAPER_LINES) * Inwards(side), edge.y};
-    }
-    return {};
+    const SamplePoint edge = work.outline[side];
+    return SamplePoint{edge.x + *fold * Inwards(side), edge.y};
 }
 
 // A side beside the edge of the sheet counts only where both lie there and paper looks like the film: then it is better
@@ -123,7 +143,10 @@ int PaperBeyond(const DocumentSearch &work, CDCBorder border)
     if (!work.filmRange.IsClearOfPaper())
         return 0;
     const ConstPage luminance = work.info.Luminance(), edges = work.info.Edges();
-    const auto isPaper = [&](int x, int y) { return IsPaper(luminance, x, y, work.filmRange); };
+    const auto isPaper = [&](int x, int y) {
+        return x >= 0 && x < luminance.nWidth && y >= 0 && y < luminance.nHeight &&
+               luminance.Row(y)[x] > work.filmRange.nHalfway;
+    };
     const auto &[top, left, right, bottom] = work.points;
     const SamplePoint point = work.points[border];
     const LineShift shift(Slant(work.bank.Results().dSkewAngle).dSlope); // as the page will be cut
@@ -141,25 +164,5 @@ int PaperBeyond(const DocumentSearch &work, CDCBorder border)
     }
     const int nBeyond = *std::ranges::min_element(furthest);
     return nBeyond < LEAST ? 0 : nBeyond;
-}
-
-// In rows with print, paper goes on behind a dark spot. The spot may lie on the side itself.
-bool HasPrintBeyond(const DocumentSearch &work, CDCBorder side, int nLines)
-{
-    constexpr int LEAST_ROWS = 8; // else it may be dirt
-    const ConstPage luminance = work.info.Luminance();
-    const LineShift shift(Slant(work.bank.Results().dSkewAngle).dSlope);
-    const SamplePoint point = work.points[side];
-    int nRows = 0;
-    for (int y = work.points[CDC_TOP].y; y < work.points[CDC_BOTTOM].y; ++y) {
-        bool bDark = false, bPrint = false;
-        for (int n = -1; n <= nLines && !bPrint; ++n) {
-            const bool bPaper = IsPaper(luminance, point.x - shift(y - point.y) - n * Inwards(side), y, work.filmRange);
-            bPrint = bPaper && bDark;
-            bDark |= !bPaper;
-        }
-        nRows += bPrint;
-    }
-    return nRows >= LEAST_ROWS;
 }
 } // namespace carrier

@@ -226,15 +226,6 @@ Recognition Recognize(const Side &work)
 
 // ---- The document
 
-// The first of two halves that come to lie side by side is the left one.
-std::optional<CDCBorder> FoldOf(const Side &work)
-{
-    const CSMergeInfo &merge = work.state.merge;
-    if (!work.IsMerged() || merge.nIsVerticalMerge)
-        return {};
-    return work.side.nIsRearSide == merge.IsCSInvert ? CDC_RIGHT : CDC_LEFT;
-}
-
 SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
 {
     const bool bSmall = seen.IsCarrierSheet == SHEET_TYPE_6;
@@ -251,8 +242,7 @@ SheetCrop SheetCropOf(const Side &work, const SheetPattern &seen)
             .right = work.state.sheet.pattern.right,
             .nCSMirrorOffset = work.state.sheet.nRearShiftX,
             .CSPtnHeight = seen.CSPtnHeight,
-            .bMerged = work.IsMerged(),
-            .fold = FoldOf(work)};
+            .bMerged = work.IsMerged()};
 }
 
 void MoveEndDown(CDCSideResults &outline, int nRows)

@@ -336,23 +336,35 @@ TEST_F(CarrierSheetCrop, HandsOutBothSidesWithTheRear)
     EXPECT_EQ(readOut(scans[CDC_REAR]), ENGINE_FAILED);
 }
 
-// The scanner sees them with the fold at the same edge of the sheet, once at the right and once at the left.
+// The scanner sees them with the fold at the same edge of the sheet, once at the right and once at the left. If the
+// page lies askew, some film stays between them, but no strip of the page is missing.
 TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
 {
     constexpr double SHEET_WIDTH = 8.53;
-    constexpr int SIZE = 40, FROM_FOLD = 60, TOP = 80; // of a square on each half
-    const auto half = [](int xSquare) {
+    constexpr int SIZE = 40, FROM_FOLD = 60, ROWS[] = {40, HEIGHT - 40 - SIZE}; // of two squares on each half
+    const auto half = [&](int xSquare) {
         DrawnPage page(WIDTH, HEIGHT, Format::GRAY, 240, SHEET_DPI);
-        page.Fill(xSquare, TOP, SIZE, SIZE, 10);
+        for (const int y : ROWS)
+            page.Fill(xSquare, y, SIZE, SIZE, 10);
         return page;
+    };
+    const auto apartAt = [&](const DrawnPage &page, int y) {
+        int xFirst = WIDTH - FROM_FOLD - SIZE / 2, xSecond = page.Width() - WIDTH + FROM_FOLD + SIZE / 2;
+        while (page.At(xFirst, y).Level() < 100)
+            ++xFirst;
+        while (page.At(xSecond, y).Level() < 100)
+            --xSecond;
+        return xSecond - xFirst - 2 * FROM_FOLD;
     };
     constexpr struct {
         int nFold; // so far inside the sheet's edge
         double dAskew = 0;
-    } CASES[] = {{0}, {6}, {25}, {3, -1.5}};
+        int nMostFilm = 5;
+    } CASES[] = {{0}, {6}, {25}, {3, -1.5, 25}, {3, 1.5, 25}};
     for (const auto &c : CASES)
         for (const int nBacking : {30, 130, 225}) {
-            SCOPED_TRACE(testing::Message() << "fold at " << c.nFold << ", backing " << nBacking);
+            SCOPED_TRACE(testing::Message()
+                         << "fold at " << c.nFold << ", askew by " << c.dAskew << ", backing " << nBacking);
             const int nFilm = nBacking + (nBacking < 96 ? 6 : -6);
             const DrawnPage front = ScanOf(half(WIDTH - FROM_FOLD - SIZE), {c.dAskew, nFilm, 0, 0});
             const DrawnPage rear = ScanOf(half(FROM_FOLD), {-c.dAskew, nFilm, 0, 0});
@@ -360,28 +372,12 @@ TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
             const DrawnPage page =
                 Merge(BothSidesInSheet(front, rear, sheet, {.dAngle = 0.8, .backing = nBacking})).page;
             ASSERT_GT(page.Width(), 2 * WIDTH - 100);
-            int xFirst = WIDTH - FROM_FOLD - SIZE / 2, xSecond = page.Width() - WIDTH + FROM_FOLD + SIZE / 2;
-            while (page.At(xFirst, TOP + SIZE / 2).Level() < 100)
-                ++xFirst;
-            while (page.At(xSecond, TOP + SIZE / 2).Level() < 100)
-                --xSecond;
-            EXPECT_NEAR(xSecond - xFirst, 2 * FROM_FOLD, 5);
+            for (const int y : ROWS) {
+                const int nApart = apartAt(page, y + SIZE / 2);
+                EXPECT_GE(nApart, -7);
+                EXPECT_LE(nApart, c.nMostFilm);
+            }
         }
-}
-
-// A page that lies askew. Film shows between its halves only if print would be lost there.
-TEST_F(CarrierSheetCrop, KeepsPrintThatRunsAcrossTheFold)
-{
-    constexpr double ASKEW = -1.5;
-    const auto widthWith = [](int nStrokes) {
-        DrawnPage half(WIDTH, HEIGHT, Format::GRAY, 240, SHEET_DPI);
-        for (int i = 0; i < nStrokes; ++i)
-            half.Fill(8 * i + 2, HEIGHT - 100, 4, 60, 10);
-        const DrawnPage front = ScanOf(half, {ASKEW, 36, 0, 0}), rear = ScanOf(half, {-ASKEW, 36, 0, 0});
-        const CarrierSheet sheet = {.dDocumentLeft = 8.53 - double(front.Width() + 3) / SHEET_DPI};
-        return Merge(BothSidesInSheet(front, rear, sheet, {.backing = 30})).page.Width();
-    };
-    EXPECT_GT(widthWith(WIDTH / 8), widthWith(0) + 10);
 }
 
 // The pattern of type 5 tells less exactly where the sheet ends.
