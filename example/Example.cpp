@@ -82,28 +82,42 @@ Rim RimOf(const Picture &scan)
     return {nLevel, nNear > std::ptrdiff_t(levels.size()) * 6 / 10};
 }
 
-// For a page that fills its scan, so that its edges do not show. Drawings and photos can ask for a wrong turn, so the
-// upper half has to agree.
-Picture StraightenByPrint(const Picture &scan, int nDpi)
+struct Deskewed {
+    Picture page;
+    float fSkew; // of the print as it lay, in degrees
+};
+
+Deskewed DeskewByPrint(const Picture &scan, int nDpi)
 {
-    constexpr float LEAST = 0.4F, MOST = 5, NEAR = 0.5F; // degrees
     NIDATA ni = Describe(scan, nDpi);
     ni.OutImage.Rotate = ROTATE_DESKEW; // without AutoCrop it goes by the print, and cuts nothing
-    NIDATA niHalf = ni;
-    niHalf.InImage.Line -= ni.InImage.Line / 2;
-    std::uint8_t *pHalf = nullptr, *pResult = nullptr;
-    DocInfo half = {}, whole = {};
-    Call("DeskewCrop", DeskewCrop, scan, &pHalf, niHalf, &half);
-    FreeMemory(pHalf);
-    Call("DeskewCrop", DeskewCrop, scan, &pResult, ni, &whole);
-    const Picture straight = TakeOver(pResult, ni);
-    const float fSkew = whole.SkewAngle;
-    if (std::abs(fSkew) < LEAST || std::abs(fSkew) > MOST || std::abs(fSkew - half.SkewAngle) > NEAR) {
+    std::uint8_t *pResult = nullptr;
+    DocInfo print = {};
+    Call("DeskewCrop", DeskewCrop, scan, &pResult, ni, &print);
+    return {TakeOver(pResult, ni), print.SkewAngle};
+}
+
+// For a page that fills its scan, so that its edges do not show. The first lines of print decide, and may be a slanted
+// headline or a drawing. So the last ones have to agree: those decide when the page stands upside down, which leaves
+// its skew the same.
+Picture StraightenFullPage(const Picture &scan, int nDpi)
+{
+    constexpr float LEAST = 0.4F, MOST = 5, NEAR = 0.5F; // degrees
+    const auto [page, fSkew] = DeskewByPrint(scan, nDpi);
+    bool bAgree = false;
+    for (const int nFoot : {0, scan.nHeight / 8}) { // also without the foot: a page number alone shows no skew
+        Picture upsideDown = scan;
+        upsideDown.nHeight -= nFoot;
+        upsideDown.pixels.resize(std::size_t(upsideDown.RowBytes()) * upsideDown.nHeight);
+        std::ranges::reverse(upsideDown.pixels); // red and blue change places as well, but only the angle is used
+        bAgree |= std::abs(fSkew - DeskewByPrint(upsideDown, nDpi).fSkew) <= NEAR;
+    }
+    if (std::abs(fSkew) < LEAST || std::abs(fSkew) > MOST || !bAgree) {
         std::puts("a page that fills its scan, and stays as it is");
         return scan;
     }
     std::printf("a page that fills its scan, with print skewed by %.2f degrees\n", fSkew);
-    return straight;
+    return page;
 }
 
 Picture Straighten(const Picture &scan, int nDpi)
@@ -111,7 +125,7 @@ Picture Straighten(const Picture &scan, int nDpi)
     constexpr int BLACK_UP_TO = 60, LIGHT_FROM = 150, LEAST_STEP = 10; // levels
     const Rim rim = RimOf(scan);
     if (rim.nLevel > BLACK_UP_TO && !rim.bEven)
-        return StraightenByPrint(scan, nDpi);
+        return StraightenFullPage(scan, nDpi);
     NIDATA ni = Describe(scan, nDpi);
     ni.InImage.BackgroundColor = std::uint8_t(rim.nLevel);
     if (rim.nLevel <= BLACK_UP_TO) { // so described, a page that fills its scan is hardly cut
@@ -135,7 +149,7 @@ Picture Straighten(const Picture &scan, int nDpi)
     // print. A sheet shows an even rim of its own, in another level than its backing.
     if (const Rim own = RimOf(page);
         rim.nLevel >= LIGHT_FROM && (!own.bEven || std::abs(own.nLevel - rim.nLevel) < LEAST_STEP))
-        return StraightenByPrint(scan, nDpi);
+        return StraightenFullPage(scan, nDpi);
     std::printf("a sheet of %.0f x %.0f mm, skewed by %.2f degrees\n", page.nWidth * 25.4 / nDpi,
                 page.nHeight * 25.4 / nDpi, sheet.SkewAngle);
     return page;
