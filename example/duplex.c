@@ -109,8 +109,9 @@ static int CountsAsBlank(const uint8_t *pPage, NIDATA *pNi, uint32_t unRefBlankS
     return BlankPageDetection(pPage, NULL, pNi, NULL, &lStatus) == 0 && lStatus == SS_BLANKPAGE;
 }
 
-/* By its edges a photo can pass for blank, but rarely by its size in Group 4. Punched holes count as print, so they are
- * filled first, in a copy: filled boxes near the edges can go as well. A page that cannot be judged is kept. */
+/* By its edges a photo can pass for blank, but rarely by its size in Group 4. A lone page number can pass in both ways.
+ * Punched holes count as print, so they are filled first, in a copy: filled boxes near the edges can go as well. A page
+ * that cannot be judged is kept. */
 static int IsBlank(const uint8_t *pPage, NIDATA *pNi)
 {
     uint8_t *pCopy = NULL;

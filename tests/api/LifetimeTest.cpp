@@ -127,13 +127,15 @@ TEST_F(Lifetime, LogsIntoAPrivateFolderWhereThereIsNoDriveC)
             SetDebugMode(3, "C:\\temp");
             std::filesystem::permissions(folder, std::filesystem::perms(0755)); // to show somebody the log
             SetDebugMode(3, nullptr);
+            std::filesystem::permissions(folder, std::filesystem::perms(0777)); // anybody could plant a link there
+            SetDebugMode(3, nullptr);
             SetDebugMode(0, nullptr);
             std::filesystem::remove_all(folder); // as systems do with old files
             SetDebugMode(3, nullptr);
             _exit(0);
         },
         testing::ExitedWithCode(0), "^$");
-    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_log.Folder()), {}), 1);
+    EXPECT_EQ(std::distance(std::filesystem::directory_iterator(m_log.Folder()), {}), 2);
     EXPECT_EQ(std::filesystem::status(folder).permissions(), std::filesystem::perms::owner_all);
     EXPECT_NE(ReadFile(folder + "/DebugLog.Log").find("Quillmarch version"), std::string::npos);
 }

@@ -63,6 +63,7 @@ TEST_F(MergeExport, PutsBothSidesTheRightWayRound)
         {MERGE_REAR_180, ROTATE_DESKEW, false, "F0R2"},
         {MERGE_REAR_270, ROTATE_DESKEW, false, "F0R3"},
         {MERGE_FIXED_ORDER | MERGE_REAR_FIRST, ROTATE_DESKEW, false, "R0F0"},
+        {MERGE_FIXED_ORDER | MERGE_REAR_FIRST, ROTATE_DESKEW_180, false, "F2R2"},
         {MERGE_REAR_FIRST, ROTATE_DESKEW, false, "F0R0"},
         {0, ROTATE_DESKEW_90, true, "F1R1"},
         {0, ROTATE_DESKEW_180, false, "R2F2"},
