@@ -359,8 +359,8 @@ TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
     constexpr struct {
         int nFold; // so far inside the sheet's edge
         double dAskew = 0;
-        int nMostFilm = 5;
-    } CASES[] = {{0}, {6}, {25}, {3, -1.5, 25}, {3, 1.5, 25}};
+        int nLeastFilm = -5, nMostFilm = 5; // between the halves
+    } CASES[] = {{0}, {6}, {25}, {3, -1.5, -7, 25}, {3, 1.5, -7, 25}};
     for (const auto &c : CASES)
         for (const int nBacking : {30, 130, 225}) {
             SCOPED_TRACE(testing::Message()
@@ -374,7 +374,7 @@ TEST_F(CarrierSheetCrop, JoinsTheHalvesOfAFoldedPageAtTheFold)
             ASSERT_GT(page.Width(), 2 * WIDTH - 100);
             for (const int y : ROWS) {
                 const int nApart = apartAt(page, y + SIZE / 2);
-                EXPECT_GE(nApart, -7);
+                EXPECT_GE(nApart, c.nLeastFilm);
                 EXPECT_LE(nApart, c.nMostFilm);
             }
         }
